@@ -1,0 +1,76 @@
+/** The application against the stand-in service, as a person would use it. Everything it keeps lies in `.dev/`. */
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { createInterface } from 'node:readline'
+import { sessionBus } from 'dbus-native'
+import { startPrivateBus } from './private-bus.ts'
+import { runStep } from './run-steps.ts'
+
+const root = resolve(import.meta.dirname, '..')
+const folder = join(root, '.dev')
+
+async function hasSecretService(): Promise<boolean> {
+  const runtimeBus = join(process.env.XDG_RUNTIME_DIR ?? '/nowhere', 'bus')
+  const busAddress =
+    process.env.DBUS_SESSION_BUS_ADDRESS ?? (existsSync(runtimeBus) ? `unix:path=${runtimeBus}` : undefined)
+  if (!busAddress) return false
+  const bus = sessionBus({ busAddress, plainValues: true, timeout: 3000 })
+  bus.connection.on('error', () => undefined)
+  try {
+    const collection = await bus.invoke({
+      destination: 'org.freedesktop.secrets',
+      path: '/org/freedesktop/secrets',
+      interface: 'org.freedesktop.Secret.Service',
+      member: 'ReadAlias',
+      signature: 's',
+      body: ['default'],
+    })
+    return collection !== '/'
+  } catch {
+    return false
+  } finally {
+    bus.connection.stream.destroy()
+  }
+}
+
+await mkdir(folder, { recursive: true, mode: 0o700 })
+await runStep('npm', ['run', '--silent', 'build'])
+
+const env: NodeJS.ProcessEnv = { ...process.env }
+const bus = (await hasSecretService()) ? null : await startPrivateBus(join(folder, 'keyring'), 'development')
+if (bus) env.DBUS_SESSION_BUS_ADDRESS = bus.address
+
+// In a session of its own, so that Ctrl+C ends the application first and what it stands on afterwards.
+const service = spawn('node', ['service/main.ts', '--state', join(folder, 'service.json')], {
+  cwd: root,
+  detached: true,
+  stdio: ['ignore', 'pipe', 'inherit'],
+})
+const origin = await new Promise<string>((found, fail) => {
+  service.once('exit', () => fail(new Error('The stand-in service did not start.')))
+  createInterface({ input: service.stdout }).on('line', (line) => {
+    console.log(line)
+    const address = /Stand-in service: (\S+)/.exec(line)
+    if (address) found(address[1]!)
+  })
+})
+env.QUILLMAR_DESKTOP_ORIGIN = origin
+
+const switches = [`--device-app-data=${join(folder, 'data')}`, ...process.argv.slice(2)]
+if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+  console.log('There is no display, so the application runs without a window. Attach to the DevTools address below.')
+  switches.push('--headless', '--remote-debugging-port=0')
+  env.BROWSER = join(root, 'scripts', 'approve-sign-in.mjs')
+  delete env.XDG_CURRENT_DESKTOP
+}
+
+const app = spawn('npm', ['run', '--silent', 'app', '--', ...switches], { cwd: root, env, stdio: 'inherit' })
+// Ctrl+C reaches the application by itself.
+process.on('SIGINT', () => undefined)
+process.on('SIGTERM', () => app.kill('SIGTERM'))
+const code = await new Promise<number>((done) => app.once('exit', (exitCode) => done(exitCode ?? 1)))
+service.kill()
+bus?.close()
+process.exitCode = code
