@@ -1,0 +1,59 @@
+import type { AppInfo } from './records.ts'
+
+export interface BridgeStart {
+  readonly operations: readonly string[]
+  readonly events: readonly string[]
+  readonly arguments: readonly string[]
+  readonly platform: string
+  /** Application name of each channel. */
+  readonly names: Readonly<Record<string, string>>
+}
+
+interface Transport {
+  call(operation: string, args: readonly unknown[]): Promise<unknown>
+  on(event: string, listener: (payload: unknown) => void): () => void
+}
+
+/** Runs in the page before its own code, handed over as text: it may use nothing outside its own body. */
+export function installBridge(transport: Transport, started: unknown): void {
+  const start = started as BridgeStart
+  const argument = (name: string): string | undefined =>
+    start.arguments.find((text) => text.startsWith(`${name}=`))?.slice(name.length + 1)
+
+  const channel = argument('--quillmar-channel') ?? 'dev'
+  if (!Object.hasOwn(start.names, channel)) throw new Error(`Unknown desktop channel: ${channel}`)
+  const apiOrigin = argument('--quillmar-api-origin')
+  const appInfo = Object.freeze({
+    name: start.names[channel]!,
+    channel: channel as AppInfo['channel'],
+    platform: start.platform,
+    ...(apiOrigin !== undefined && { apiOrigin }),
+    windowDrag: start.arguments.includes('--quillmar-manual-window-drag') ? 'manual' : 'native',
+  } satisfies AppInfo)
+
+  const bridge: Record<string, unknown> = { appInfo }
+  for (const name of start.operations) {
+    if (name !== 'windowVisibility') bridge[name] = (...args: unknown[]) => transport.call(name, args)
+  }
+  for (const name of start.events) {
+    bridge[name] = (listener: (payload: unknown) => void) => transport.on(name, listener)
+  }
+  bridge.onWindowVisibility = (listener: (visible: unknown) => void) => {
+    let isSettled = false
+    const remove = transport.on('onWindowVisibility', (visible) => {
+      isSettled = true
+      listener(visible)
+    })
+    transport.call('windowVisibility', []).then(
+      (visible) => {
+        if (!isSettled) listener(visible)
+      },
+      () => undefined,
+    )
+    return () => {
+      isSettled = true
+      remove()
+    }
+  }
+  Object.defineProperty(globalThis, 'quillmar', { value: Object.freeze(bridge), enumerable: true })
+}

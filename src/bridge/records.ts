@@ -1,0 +1,125 @@
+/** Plain records that cross between the page and the core. */
+import type { Channel } from '#shared/channel-identity.ts'
+
+export type SignInStep = 'preparation' | 'connection' | 'browser' | 'approval' | 'storage'
+
+export type SessionStatus =
+  | { readonly state: 'signed_out' }
+  | { readonly state: 'signing_in' }
+  | { readonly state: 'signed_in'; readonly userId: string; readonly organizationId: string | null }
+  | { readonly state: 'error'; readonly message: string; readonly step?: SignInStep }
+
+/** The status as the page sees it; the generation tells answers of an older sign-in apart. */
+export type SessionSnapshot = SessionStatus & { readonly navigationGeneration: number }
+
+export interface BridgedRequest {
+  readonly path: string
+  readonly method: 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE'
+  readonly body?: string
+  readonly bytes?: Uint8Array
+  readonly headers?: Readonly<Record<string, string>>
+  readonly responseType?: 'relay-file'
+  readonly requestId?: string
+}
+
+export interface BridgedResponse {
+  readonly status: number
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: Uint8Array<ArrayBuffer>
+  readonly filename?: string
+}
+
+export interface ConversationSubscription {
+  readonly id: string
+  readonly agentId: string
+  readonly conversationId: string
+}
+
+/** An event of the stream; `disconnected` without data is its end. */
+export interface StreamFrame {
+  readonly id: string
+  readonly type: string
+  readonly data?: string
+}
+
+export interface ConversationTarget {
+  readonly organizationId: string
+  readonly agentId: string
+  readonly conversationId: 'main'
+}
+
+export interface NavigationTarget {
+  readonly revision: number
+  readonly sessionGeneration: number
+  readonly target?: ConversationTarget
+  readonly error?: string
+}
+
+export interface AgentNotification {
+  readonly userId: string
+  readonly organizationId: string
+  readonly agentId: string
+  readonly messageId: string
+  readonly title: string
+  readonly body: string
+}
+
+export interface NotificationScope {
+  readonly userId: string
+  readonly organizationId: string
+  readonly agentId?: string
+}
+
+export type AppearanceMode = 'system' | 'light' | 'dark'
+
+export interface WindowAppearance {
+  readonly mode: AppearanceMode
+  readonly background: string
+  readonly foreground: string
+  readonly titleBar: string
+  readonly translucent: boolean
+}
+
+export interface WindowMaterialState {
+  readonly material: 'glass' | 'opaque'
+  readonly dark: boolean
+}
+
+export type DragPhase = 'start' | 'move' | 'end' | 'double-click'
+
+export interface DragPoint {
+  readonly x: number
+  readonly y: number
+}
+
+export type AppShortcut = 'command-menu' | 'toggle-sidebar'
+
+export type UpdateState =
+  | 'disabled'
+  | 'idle'
+  | 'installer-required'
+  | 'checking'
+  | 'available'
+  | 'downloading'
+  | 'preparing'
+  | 'ready'
+  | 'current'
+  | 'error'
+
+export interface UpdateStatus {
+  readonly state: UpdateState
+  readonly currentVersion: string
+  readonly availableVersion?: string
+  readonly installerAvailable?: boolean
+  readonly receivedBytes?: number
+  readonly totalBytes?: number
+  readonly message?: string
+}
+
+export interface AppInfo {
+  readonly name: string
+  readonly channel: Channel
+  readonly platform: string
+  readonly apiOrigin?: string
+  readonly windowDrag: 'manual' | 'native'
+}

@@ -1,0 +1,15 @@
+/** Values that a build may replace. Every host lies below one domain of the maker. */
+export const buildSettings = {
+  /** Where the service's API and its web pages live, unless `QUILLMAR_DESKTOP_ORIGIN` names another origin. */
+  productionOrigin: 'https://app.quillmar.example',
+  /** The service's public web origin: links and library images of the agents resolve against it. */
+  webOrigin: 'https://app.quillmar.example',
+  /** The host of the update feed, the archives and the installers. */
+  downloadOrigin: 'https://download.quillmar.example',
+  /** Reverse-domain prefix of the bundle identifiers. */
+  bundlePrefix: 'example.quillmar',
+  /** Top-level prefix of the application user model ids that the Windows installer gives its shortcuts. */
+  windowsAppPrefix: 'com',
+  /** Virtual address of the window's own page. The layer serves it; it never reaches a network. */
+  pageOrigin: 'https://app.quillmar.invalid',
+} as const

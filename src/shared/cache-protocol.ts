@@ -1,0 +1,45 @@
+/**
+ * What the page asks of its cache file. Both requests are plain data: they are copied from the page to the core and
+ * from there to the worker.
+ */
+
+/** `sync-present`: the service can fill the collection again. `sync-absent`: the file holds the only copy. */
+export type CacheMode = 'sync-present' | 'sync-absent'
+
+export interface CacheRow {
+  readonly id: string
+}
+
+export interface CacheLoadRequest {
+  readonly kind: 'load'
+  readonly collection: string
+  readonly version: number
+  readonly mode: CacheMode
+}
+
+export interface CacheWriteRequest {
+  readonly kind: 'write'
+  readonly collection: string
+  readonly version: number
+  readonly put: readonly CacheRow[]
+  readonly remove: readonly string[]
+  /** Deletes the whole collection first, so an empty write with `replace` forgets it. */
+  readonly replace: boolean
+}
+
+export type CacheRequest = CacheLoadRequest | CacheWriteRequest
+
+export interface CacheFailure {
+  readonly name: string
+  readonly message: string
+}
+
+export type CacheAnswer =
+  | { readonly ok: true; readonly rows: readonly CacheRow[] }
+  | { readonly ok: false; readonly error: CacheFailure }
+
+/** Between the core and the worker thread of one cache file. A `request` of null closes the worker. */
+export type CacheWorkerMessage =
+  | { readonly ready: true }
+  | { readonly id: number; readonly request: unknown }
+  | { readonly id: number; readonly value?: unknown; readonly error?: Error }
