@@ -1,0 +1,75 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import { createSerialQueue } from '#shared/serial-queue.ts'
+
+export type CacheParameter = null | string | number | bigint | Uint8Array
+
+export interface CacheDriver {
+  /** Runs any number of statements. */
+  exec(sql: string): Promise<void>
+  query<Row>(sql: string, parameters?: readonly unknown[]): Promise<Row[]>
+  run(sql: string, parameters?: readonly unknown[]): Promise<void>
+  /** Commits when the callback settles well, else takes back what it did. Nested, it is a savepoint. */
+  transaction<T>(callback: (driver: CacheDriver) => T | Promise<T>): Promise<T>
+  transactionWithDriver<T>(callback: (driver: CacheDriver) => T | Promise<T>): Promise<T>
+  /** Waits for everything asked for so far. */
+  close(): Promise<void>
+}
+
+function checkParameter(value: unknown): SQLInputValue {
+  const isAllowed =
+    value === null || ['string', 'number', 'bigint'].includes(typeof value) || value instanceof Uint8Array
+  if (!isAllowed) throw new Error('Invalid SQLite cache parameter')
+  return value as SQLInputValue
+}
+
+/** One connection, on which one statement or one outer transaction runs at a time. */
+export function createCacheWorkerDriver(path: string): CacheDriver {
+  const database = new DatabaseSync(path, { timeout: 5000 })
+  database.exec('PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON;')
+
+  const queue = createSerialQueue()
+  // Belongs to the chain of calls that a transaction's callback makes, so other requests still wait their turn.
+  const insideTransaction = new AsyncLocalStorage<true>()
+  let savepoints = 0
+
+  async function inTurn<T>(work: () => T | Promise<T>): Promise<T> {
+    return insideTransaction.getStore() ? work() : queue.run(work)
+  }
+
+  async function attempt<T>(begin: string, commit: string, rollback: string, work: () => Promise<T>): Promise<T> {
+    database.exec(begin)
+    try {
+      const result = await work()
+      database.exec(commit)
+      return result
+    } catch (error) {
+      // SQLite ends some failed transactions by itself.
+      if (database.isTransaction) database.exec(rollback)
+      throw error
+    }
+  }
+
+  const transaction: CacheDriver['transaction'] = (callback) => {
+    const work = async () => callback(driver)
+    if (!insideTransaction.getStore()) {
+      return queue.run(() => insideTransaction.run(true, () => attempt('BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK', work)))
+    }
+    const name = `nested_${++savepoints}`
+    return attempt(`SAVEPOINT ${name}`, `RELEASE ${name}`, `ROLLBACK TO ${name}; RELEASE ${name}`, work)
+  }
+
+  const driver: CacheDriver = {
+    exec: (sql) => inTurn(() => database.exec(sql)),
+    query: <Row>(sql: string, parameters: readonly unknown[] = []) =>
+      inTurn(() => database.prepare(sql).all(...parameters.map(checkParameter)) as Row[]),
+    run: (sql, parameters = []) =>
+      inTurn(() => {
+        database.prepare(sql).run(...parameters.map(checkParameter))
+      }),
+    transaction,
+    transactionWithDriver: transaction,
+    close: () => queue.run(() => database.close()),
+  }
+  return driver
+}

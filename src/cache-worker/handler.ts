@@ -1,0 +1,82 @@
+import type {
+  CacheAnswer,
+  CacheLoadRequest,
+  CacheRequest,
+  CacheRow,
+  CacheWriteRequest,
+} from '#shared/cache-protocol.ts'
+import { isObject, isSafeCount } from '#shared/checks.ts'
+import type { CacheDriver } from './driver.ts'
+
+const schema = `
+  CREATE TABLE IF NOT EXISTS rows (
+    collection TEXT NOT NULL,
+    id TEXT NOT NULL,
+    version INTEGER NOT NULL,
+    value TEXT NOT NULL,
+    PRIMARY KEY (collection, id)
+  ) WITHOUT ROWID;`
+
+const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === 'string')
+
+const isRowList = (value: unknown): value is CacheRow[] =>
+  Array.isArray(value) && value.every((row) => isObject(row) && typeof row.id === 'string')
+
+function checkRequest(value: unknown): CacheRequest {
+  if (isObject(value) && typeof value.collection === 'string' && isSafeCount(value.version)) {
+    const isLoad = value.kind === 'load' && (value.mode === 'sync-present' || value.mode === 'sync-absent')
+    const isWrite =
+      value.kind === 'write' && isRowList(value.put) && isTextList(value.remove) && typeof value.replace === 'boolean'
+    if (isLoad || isWrite) return value as unknown as CacheRequest
+  }
+  throw new Error('Invalid cache request')
+}
+
+async function load(driver: CacheDriver, { collection, version, mode }: CacheLoadRequest): Promise<CacheRow[]> {
+  return driver.transaction(async () => {
+    const others = await driver.query('SELECT 1 FROM rows WHERE collection = ? AND version <> ? LIMIT 1', [
+      collection,
+      version,
+    ])
+    if (others.length > 0) {
+      // What the service can send again is dropped; an unsent draft must never vanish silently.
+      if (mode !== 'sync-present') throw new Error(`The cached ${collection} belong to another version of Quillmar.`)
+      await driver.run('DELETE FROM rows WHERE collection = ?', [collection])
+    }
+    const rows = await driver.query<{ value: string }>('SELECT value FROM rows WHERE collection = ?', [collection])
+    return rows.map((row) => JSON.parse(row.value) as CacheRow)
+  })
+}
+
+async function write(driver: CacheDriver, request: CacheWriteRequest): Promise<void> {
+  const { collection, version, put, remove, replace } = request
+  await driver.transaction(async () => {
+    if (replace) await driver.run('DELETE FROM rows WHERE collection = ?', [collection])
+    for (const id of remove) await driver.run('DELETE FROM rows WHERE collection = ? AND id = ?', [collection, id])
+    for (const row of put) {
+      await driver.run('INSERT OR REPLACE INTO rows (collection, id, version, value) VALUES (?, ?, ?, ?)', [
+        collection,
+        row.id,
+        version,
+        JSON.stringify(row),
+      ])
+    }
+  })
+}
+
+/** One request of the page, one answer. Its own failures travel inside the answer. */
+export async function createCacheHandler(driver: CacheDriver): Promise<(request: unknown) => Promise<CacheAnswer>> {
+  await driver.exec(schema)
+  return async (value) => {
+    try {
+      const request = checkRequest(value)
+      if (request.kind === 'load') return { ok: true, rows: await load(driver, request) }
+      await write(driver, request)
+      return { ok: true, rows: [] }
+    } catch (error) {
+      const { name, message } = error instanceof Error ? error : new Error(String(error))
+      return { ok: false, error: { name, message } }
+    }
+  }
+}

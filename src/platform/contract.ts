@@ -1,0 +1,258 @@
+/**
+ * What the core asks of a desktop runtime, in the core's own terms. Another runtime may stand behind it: only the
+ * entry chooses one. What a machine truly cannot do rejects with `NotAvailable`, never with a pretended success.
+ */
+
+export class NotAvailable extends Error {
+  override readonly name = 'NotAvailable'
+}
+
+/** Returns the function that ends the subscription. */
+export type Subscribe<Payload = void> = (listener: (payload: Payload) => void) => () => void
+
+export type FolderName = 'applicationData' | 'userData' | 'browsingData' | 'logs' | 'temporary' | 'home' | 'resources'
+
+export interface App {
+  readonly platform: NodeJS.Platform
+  readonly isPackaged: boolean
+  readonly version: string
+  readonly osVersion: string
+  readonly hostName: string
+  /** Everything after the executable. */
+  readonly arguments: readonly string[]
+  /** What login services and the URL scheme start. */
+  readonly launcher: string
+  /** What runs a script of ours. */
+  readonly interpreter: string
+  hasSwitch(name: string): boolean
+  switchValue(name: string): string | undefined
+  appendSwitch(name: string, value: string): void
+  setName(name: string): void
+  folder(name: FolderName): string
+  setFolder(name: FolderName, path: string): void
+  /** True when the installer started us only to do its own work. */
+  isInstallerEvent(): boolean
+  /** Below the user-data folder; held until the process ends, however it ends. */
+  requestSingleInstanceLock(): Promise<boolean>
+  /** The arguments of a later start, which has then ended. */
+  readonly onSecondInstance: Subscribe<readonly string[]>
+  readonly onAllWindowsClosed: Subscribe
+  /** Raised by every `quit`; a listener may cancel that one. */
+  readonly onBeforeQuit: Subscribe<{ cancel(): void }>
+  readonly onWillQuit: Subscribe
+  /** Also what an interrupt or a termination signal does. */
+  quit(): void
+  registerScheme(scheme: string, name: string): Promise<void>
+}
+
+export interface SecretStore {
+  /** Reaches for the machine's secret store once; afterwards the synchronous questions have their answers. */
+  open(): Promise<void>
+  isEncryptionAvailable(): boolean
+  /** `basic_text` stands for a store without protection. */
+  selectedBackend(): string
+  isAsyncEncryptionAvailable(): Promise<boolean>
+  encrypt(text: string): Uint8Array
+  decrypt(data: Uint8Array): string
+  encryptAsync(text: string): Promise<Uint8Array>
+  decryptAsync(data: Uint8Array): Promise<{ result: string }>
+}
+
+export interface Rectangle {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+export interface MenuItem {
+  readonly label: string
+  run(): void
+}
+
+/** One call of the page: plain data, in which byte arrays stay byte arrays. */
+export interface PageCall {
+  readonly operation: string
+  readonly arguments: readonly unknown[]
+  readonly caller: PageCaller
+}
+
+export interface PageCaller {
+  /** The page's id; the same for all calls of one window. */
+  readonly pageId: string
+  readonly isMainFrame: boolean
+  /** Address of the calling frame, or the empty text when it is not known. */
+  readonly frameAddress: string
+  /** False once the calling frame is gone or shows another document. */
+  isCurrent(): boolean
+}
+
+/**
+ * How the bridge script reaches the core. The script runs in the page before the page's own code, so it is handed over
+ * as text: it may use nothing outside its own body but its two arguments.
+ */
+export interface PageTransport {
+  call(operation: string, args: readonly unknown[]): Promise<unknown>
+  on(event: string, listener: (payload: unknown) => void): () => void
+}
+
+export interface PageScript {
+  install(transport: PageTransport, start: unknown): void
+  /** Plain data for `install`. */
+  readonly start: unknown
+}
+
+export interface WindowOptions extends Partial<Point> {
+  readonly title: string
+  readonly width: number
+  readonly height: number
+  readonly minimumWidth: number
+  readonly minimumHeight: number
+  readonly backgroundColor: string
+  /** The window's page: its virtual origin and the folder with its files, `index.html` first. */
+  readonly pageOrigin: string
+  readonly pageFolder: string
+  readonly script: PageScript
+  /** What the page may use without being asked; everything else is refused. */
+  readonly permissions: readonly WindowPermission[]
+  /** Lets an unpacked build's page reach servers on this machine. */
+  readonly allowLoopback: boolean
+}
+
+export type WindowPermission = 'fullscreen' | 'microphone'
+
+export interface Page {
+  readonly id: string
+  /** Address of the window's own page. */
+  readonly address: string
+  load(): Promise<void>
+  isLoading(): boolean
+  /** One handler answers every call; its rejection reaches the page as an error with the same message and `kind`. */
+  handleCalls(handler: (call: PageCall) => Promise<unknown>): void
+  send(event: string, payload: unknown): void
+  readonly onLoading: Subscribe
+  readonly onLoaded: Subscribe
+  /** The page's process ended, or its contents were destroyed. */
+  readonly onGone: Subscribe
+  /** Refused already; the listener learns the address. */
+  readonly onOpenWindow: Subscribe<string>
+  /** Refused already; the listener learns the address. Never raised for the page's own. */
+  readonly onNavigateAway: Subscribe<string>
+  readonly onLinkMenu: Subscribe<{ address: string; point: Point }>
+}
+
+export interface MainWindow {
+  readonly page: Page
+  bounds(): Rectangle
+  /** The bounds outside maximised, minimised and full screen. */
+  normalBounds(): Rectangle
+  isMaximized(): boolean
+  isMinimized(): boolean
+  isFullScreen(): boolean
+  isVisible(): boolean
+  isDestroyed(): boolean
+  isFocused(): boolean
+  maximize(): Promise<void>
+  restore(): Promise<void>
+  minimize(): Promise<void>
+  setPosition(x: number, y: number): Promise<void>
+  show(): Promise<void>
+  focus(): Promise<void>
+  setBackgroundColor(color: string): Promise<void>
+  setBackgroundThrottling(on: boolean): void
+  popupMenu(items: readonly MenuItem[], point: Point): Promise<void>
+  /** Closes it in spite of whatever the page would refuse. */
+  close(): Promise<void>
+  readonly onBlur: Subscribe
+  readonly onFocus: Subscribe
+  /** Visible, minimised or restored anew. */
+  readonly onVisibilityChanged: Subscribe
+  readonly onMoved: Subscribe
+  readonly onResized: Subscribe
+  /** The last moment at which `normalBounds` and `isMaximized` answer. */
+  readonly onClose: Subscribe
+  readonly onClosed: Subscribe
+}
+
+export interface Windows {
+  /** Starts what every window needs, so that the first one opens sooner. Failures show in `create`. */
+  prepare(options: Pick<WindowOptions, 'title' | 'pageOrigin' | 'backgroundColor'>): void
+  create(options: WindowOptions): Promise<MainWindow>
+  /** Work areas of all displays. */
+  workAreas(): Promise<readonly Rectangle[]>
+}
+
+export interface PlatformNotification {
+  /** Settles the outcome through the reports below. */
+  show(): void
+  close(): void
+  readonly onShown: Subscribe
+  readonly onClosed: Subscribe
+  readonly onFailed: Subscribe<Error>
+  readonly onClicked: Subscribe
+}
+
+export interface Notifier {
+  isSupported(): boolean
+  create(options: { title: string; body: string; silent: boolean }): PlatformNotification
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>
+}
+
+export interface Opener {
+  /** Settles once the default browser was asked. */
+  openAddress(address: string): Promise<void>
+}
+
+export interface Dialogs {
+  /** Null when cancelled. */
+  chooseFolder(options: { title: string }): Promise<string | null>
+  /** Null when cancelled. */
+  chooseSavePath(options: { title: string; defaultName: string }): Promise<string | null>
+}
+
+export interface Power {
+  readonly onResume: Subscribe
+}
+
+export type ThemeSource = 'system' | 'light' | 'dark'
+
+export interface Theme {
+  setSource(source: ThemeSource): void
+  usesDarkColors(): boolean
+  usesHighContrast(): boolean
+  prefersReducedTransparency(): boolean
+  readonly onUpdated: Subscribe
+}
+
+/** The operating system's own update framework. */
+export interface UpdateFramework {
+  readonly isSupported: boolean
+  setFeedAddress(address: string, options?: { headers?: Record<string, string>; json?: boolean }): void
+  checkForUpdates(): void
+  quitAndInstall(): void
+  readonly onError: Subscribe<Error>
+  readonly onAvailable: Subscribe
+  readonly onNotAvailable: Subscribe
+  readonly onDownloaded: Subscribe<{ releaseName: string }>
+}
+
+export interface Platform {
+  readonly app: App
+  readonly windows: Windows
+  readonly secretStore: SecretStore
+  readonly notifier: Notifier
+  readonly clipboard: Clipboard
+  readonly opener: Opener
+  readonly dialogs: Dialogs
+  readonly power: Power
+  readonly theme: Theme
+  readonly updateFramework: UpdateFramework
+}

@@ -1,0 +1,139 @@
+import type { Subscribe } from '../contract.ts'
+import { createEvent } from '../event.ts'
+
+/** Carries whole messages, in order. */
+export interface MessageLink {
+  send(text: string): void
+  close(): void
+  readonly onMessage: Subscribe<string>
+  readonly onClosed: Subscribe
+}
+
+/** Names the method, since the stack ends at the socket. */
+export class DevToolsError extends Error {
+  override readonly name = 'DevToolsError'
+  readonly method: string
+
+  constructor(method: string, reason: string) {
+    super(`${method}: ${reason}`)
+    this.method = method
+  }
+}
+
+export interface DevToolsSession {
+  /** `timeout` in ms: a crashed page never answers. */
+  send<Result = unknown>(method: string, params?: object, timeout?: number): Promise<Result>
+  on<Params = unknown>(method: string, listener: (params: Params) => void): () => void
+  /** Fails whatever still waits for an answer. */
+  abandon(reason: string): void
+}
+
+export interface DevToolsConnection {
+  readonly browser: DevToolsSession
+  session(sessionId: string): DevToolsSession
+  close(): void
+  readonly onClosed: Subscribe
+}
+
+interface Message {
+  readonly id?: number
+  readonly method?: string
+  readonly params?: unknown
+  readonly result?: unknown
+  readonly error?: { readonly message: string }
+  readonly sessionId?: string
+}
+
+interface Waiting {
+  readonly method: string
+  readonly sessionId: string | undefined
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
+export function connectDevTools(link: MessageLink): DevToolsConnection {
+  const waiting = new Map<number, Waiting>()
+  const listeners = new Map<string, Set<(params: unknown) => void>>()
+  let lastId = 0
+  let isClosed = false
+
+  const eventKey = (sessionId: string | undefined, method: string) => `${sessionId ?? ''} ${method}`
+
+  const abandon = (reason: string, isMeant: (call: Waiting) => boolean) => {
+    for (const [id, call] of waiting) {
+      if (!isMeant(call)) continue
+      waiting.delete(id)
+      call.reject(new DevToolsError(call.method, reason))
+    }
+  }
+
+  const createSession = (sessionId: string | undefined): DevToolsSession => ({
+    send<Result>(method: string, params: object = {}, timeout?: number) {
+      return new Promise<Result>((resolve, reject) => {
+        if (isClosed) return reject(new DevToolsError(method, 'the browser has ended'))
+        const id = ++lastId
+        const timer =
+          timeout === undefined
+            ? undefined
+            : setTimeout(() => {
+                waiting.delete(id)
+                reject(new DevToolsError(method, 'no answer'))
+              }, timeout)
+        waiting.set(id, {
+          method,
+          sessionId,
+          resolve(result) {
+            clearTimeout(timer)
+            resolve(result as Result)
+          },
+          reject(error) {
+            clearTimeout(timer)
+            reject(error)
+          },
+        })
+        link.send(JSON.stringify({ id, method, params, sessionId }))
+      })
+    },
+    on<Params>(method: string, listener: (params: Params) => void) {
+      const key = eventKey(sessionId, method)
+      const entry = (params: unknown) => listener(params as Params)
+      listeners.set(key, (listeners.get(key) ?? new Set()).add(entry))
+      return () => void listeners.get(key)?.delete(entry)
+    },
+    abandon: (reason) => abandon(reason, (call) => call.sessionId === sessionId),
+  })
+
+  link.onMessage((text) => {
+    const message = JSON.parse(text) as Message
+    if (message.id !== undefined) {
+      const call = waiting.get(message.id)
+      waiting.delete(message.id)
+      if (message.error) call?.reject(new DevToolsError(call.method, message.error.message))
+      else call?.resolve(message.result)
+      return
+    }
+    if (message.method === undefined) return
+    for (const listener of [...(listeners.get(eventKey(message.sessionId, message.method)) ?? [])]) {
+      listener(message.params)
+    }
+    if (message.method === 'Target.detachedFromTarget') {
+      const ended = (message.params as { sessionId: string }).sessionId
+      abandon('the page has ended', (call) => call.sessionId === ended)
+    }
+  })
+
+  const closed = createEvent()
+  link.onClosed(() => {
+    if (isClosed) return
+    isClosed = true
+    abandon('the browser has ended', () => true)
+    closed.raise()
+  })
+
+  return {
+    browser: createSession(undefined),
+    session: createSession,
+    close: () => link.close(),
+    onClosed: closed.subscribe,
+  }
+}

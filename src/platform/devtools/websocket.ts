@@ -1,0 +1,28 @@
+import { once } from 'node:events'
+import WebSocket from 'ws'
+import { createEvent } from '../event.ts'
+import type { MessageLink } from './connection.ts'
+
+/** For a browser that somebody else started, by the address that it printed. */
+export async function webSocketLink(address: string, signal?: AbortSignal): Promise<MessageLink> {
+  const socket = new WebSocket(address, { perMessageDeflate: false, maxPayload: 256 * 1024 * 1024 })
+  const message = createEvent<string>()
+  const closed = createEvent()
+  socket.on('message', (data: Buffer) => message.raise(data.toString()))
+  socket.on('close', () => closed.raise())
+  try {
+    await once(socket, 'open', signal && { signal })
+  } catch (error) {
+    socket.on('error', () => undefined)
+    socket.terminate()
+    throw error
+  }
+  // A close event follows every error.
+  socket.on('error', () => undefined)
+  return {
+    send: (text) => socket.send(text),
+    close: () => socket.close(),
+    onMessage: message.subscribe,
+    onClosed: closed.subscribe,
+  }
+}

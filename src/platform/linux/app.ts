@@ -1,0 +1,139 @@
+import { mkdirSync } from 'node:fs'
+import { homedir, hostname, release, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { App, FolderName } from '../contract.ts'
+import { createEvent } from '../event.ts'
+import { type InstanceLock, lockInstance } from './instance-lock.ts'
+import { registerScheme } from './scheme.ts'
+
+export interface AppOptions {
+  readonly version: string
+  readonly isPackaged: boolean
+  readonly resourcesFolder: string
+  /** What starts the application anew; without arguments of its own. */
+  readonly launcher: string
+  readonly arguments: readonly string[]
+}
+
+export interface LinuxApp extends App {
+  name(): string
+  allWindowsClosed(): void
+}
+
+/** A relative folder there is to be ignored. */
+function configFolder(): string {
+  const named = process.env.XDG_CONFIG_HOME
+  return named?.startsWith('/') ? named : join(homedir(), '.config')
+}
+
+export function createApp(options: AppOptions, closeWindows: () => Promise<void>): LinuxApp {
+  const events = {
+    allWindowsClosed: createEvent(),
+    beforeQuit: createEvent<{ cancel(): void }>(),
+    willQuit: createEvent(),
+    secondInstance: createEvent<readonly string[]>(),
+  }
+  const added: string[] = []
+  const folders = new Map<FolderName, string>()
+  /** Came before anybody listened. */
+  let earlyArguments: (readonly string[])[] = []
+  let hasListener = false
+  let name = 'Quillmar'
+  let lock: InstanceLock | null = null
+  let isQuitting = false
+
+  const switchOf = (wanted: string) => {
+    const start = `--${wanted}`
+    return [...options.arguments, ...added].find((item) => item === start || item.startsWith(`${start}=`))
+  }
+
+  const folder = (wanted: FolderName): string => {
+    const set = folders.get(wanted)
+    if (set !== undefined) return set
+    switch (wanted) {
+      case 'applicationData':
+        return configFolder()
+      case 'userData':
+        return join(folder('applicationData'), name)
+      case 'browsingData':
+        return folder('userData')
+      case 'logs':
+        return join(folder('userData'), 'logs')
+      case 'temporary':
+        return tmpdir()
+      case 'home':
+        return homedir()
+      case 'resources':
+        return options.resourcesFolder
+    }
+  }
+
+  const end = async () => {
+    isQuitting = true
+    try {
+      await closeWindows()
+      events.willQuit.raise()
+    } catch (error) {
+      console.error(error)
+      process.exitCode = 1
+    }
+    lock?.stopListening()
+    process.exit()
+  }
+
+  const quit = () => {
+    if (isQuitting) return
+    let isCancelled = false
+    events.beforeQuit.raise({ cancel: () => (isCancelled = true) })
+    if (!isCancelled) void end()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+
+  return {
+    platform: process.platform,
+    isPackaged: options.isPackaged,
+    version: options.version,
+    osVersion: release(),
+    hostName: hostname(),
+    arguments: options.arguments,
+    launcher: options.launcher,
+    interpreter: process.execPath,
+    hasSwitch: (wanted) => switchOf(wanted) !== undefined,
+    switchValue(wanted) {
+      const found = switchOf(wanted)
+      return found?.startsWith(`--${wanted}=`) ? found.slice(wanted.length + 3) : undefined
+    },
+    appendSwitch: (wanted, value) => void added.push(`--${wanted}=${value}`),
+    name: () => name,
+    setName(next) {
+      name = next
+    },
+    folder,
+    setFolder: (wanted, path) => void folders.set(wanted, path),
+    isInstallerEvent: () => false,
+    async requestSingleInstanceLock() {
+      if (lock) return true
+      mkdirSync(folder('userData'), { recursive: true, mode: 0o700 })
+      lock = await lockInstance(join(folder('userData'), 'instance'), options.arguments, (list) => {
+        if (hasListener) events.secondInstance.raise(list)
+        else earlyArguments.push(list)
+      })
+      return lock !== null
+    },
+    onSecondInstance(listener) {
+      const stop = events.secondInstance.subscribe(listener)
+      hasListener = true
+      for (const list of earlyArguments) listener(list)
+      earlyArguments = []
+      return stop
+    },
+    onAllWindowsClosed: events.allWindowsClosed.subscribe,
+    onBeforeQuit: events.beforeQuit.subscribe,
+    onWillQuit: events.willQuit.subscribe,
+    quit,
+    registerScheme: (scheme, displayName) => registerScheme(scheme, displayName, options.launcher),
+    allWindowsClosed() {
+      if (!isQuitting) events.allWindowsClosed.raise()
+    },
+  }
+}

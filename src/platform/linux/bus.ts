@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { NotAvailable, type Subscribe } from '../contract.ts'
+import { createEvent } from '../event.ts'
+
+export interface BusObject {
+  readonly service: string
+  readonly path: string
+  readonly interface: string
+}
+
+export interface BusSignal {
+  readonly path: string
+  readonly member: string
+  readonly body: readonly unknown[]
+}
+
+export interface Bus {
+  readonly name: string
+  /** One result as it is, several as a list. */
+  call<Result = unknown>(object: BusObject, member: string, signature?: string, body?: unknown[]): Promise<Result>
+  /** Settles once the bus reports them. */
+  watch(source: Partial<BusObject>, listener: (signal: BusSignal) => void): Promise<void>
+  close(): void
+  readonly onEnded: Subscribe
+}
+
+const signalType = 4
+/** A service that hangs at its start must not hold us up. */
+const callTimeoutMs = 3000
+
+function sessionAddress(): string {
+  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: runtimeFolder } = process.env
+  if (address) return address
+  const socket = runtimeFolder && join(runtimeFolder, 'bus')
+  if (socket && existsSync(socket))
+    return `unix:path=${encodeURI(socket).replaceAll(',', '%2c').replaceAll(';', '%3b')}`
+  throw new NotAvailable('This session has no message bus')
+}
+
+async function connectBus(busAddress: string): Promise<Bus> {
+  const { createClient } = await import('dbus-native')
+  const client = createClient({ busAddress, plainValues: true, timeout: callTimeoutMs })
+  const ended = createEvent()
+  // Whoever waits for an answer learns of it; unheard, the event would end the process.
+  client.connection.on('error', () => undefined)
+  client.connection.on('close', () => ended.raise())
+  return {
+    get name() {
+      return client.name ?? ''
+    },
+    async call<Result>(object: BusObject, member: string, signature?: string, body?: unknown[]) {
+      const { service: destination, path, interface: name } = object
+      return (await client.invoke({
+        destination,
+        path,
+        interface: name,
+        member,
+        ...(signature !== undefined && { signature, body }),
+      })) as Result
+    },
+    async watch(source, listener) {
+      const rule = [
+        "type='signal'",
+        ...(source.interface ? [`interface='${source.interface}'`] : []),
+        ...(source.path ? [`path='${source.path}'`] : []),
+        ...(source.service ? [`sender='${source.service}'`] : []),
+      ].join(',')
+      client.connection.on('message', (message) => {
+        if (message.type !== signalType || (source.interface && message.interface !== source.interface)) return
+        if (source.path && message.path !== source.path) return
+        const signal = { path: message.path ?? '', member: message.member ?? '', body: message.body ?? [] }
+        // Not before the caller has seen an answer that came in the same breath.
+        setImmediate(() => listener(signal))
+      })
+      await client.watch(rule)
+    },
+    close: () => void client.connection.stream.destroy(),
+    onEnded: ended.subscribe,
+  }
+}
+
+export async function connectSessionBus(): Promise<Bus> {
+  return connectBus(sessionAddress())
+}
+
+export function connectSystemBus(): Promise<Bus> {
+  return connectBus(process.env.DBUS_SYSTEM_BUS_ADDRESS || 'unix:path=/run/dbus/system_bus_socket')
+}

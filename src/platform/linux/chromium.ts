@@ -1,0 +1,98 @@
+import { spawn } from 'node:child_process'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import { pause } from '#shared/clock.ts'
+import { connectDevTools, type DevToolsConnection } from '../devtools/connection.ts'
+import { pipeLink } from '../devtools/pipe.ts'
+import { findChromium } from './find-chromium.ts'
+
+export interface ChromiumOptions {
+  /** Its own, never the person's. */
+  readonly profileFolder: string
+  readonly startPage: string
+  readonly windowClass: string
+  readonly extraSwitches: readonly string[]
+}
+
+export interface Chromium {
+  readonly connection: DevToolsConnection
+  /** Settles when the process has ended, with what it last complained about. */
+  readonly ended: Promise<{ readonly complaint: string }>
+  /** Lets it store what the page kept, then waits for its end. */
+  close(): Promise<void>
+}
+
+function switches(options: ChromiumOptions): string[] {
+  return [
+    `--app=${options.startPage}`,
+    `--user-data-dir=${options.profileFolder}`,
+    '--remote-debugging-pipe',
+    // Otherwise it would ask the person for a keyring of its own.
+    '--password-store=basic',
+    `--class=${options.windowClass}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-sync',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    // Only our own site loads here. Both together let its page take over the blank page's process.
+    '--disable-site-isolation-trials',
+    '--renderer-process-limit=1',
+    // Root cannot have the sandbox; the second switch hides the warning about that.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...options.extraSwitches,
+  ]
+}
+
+export function startChromium(options: ChromiumOptions): Chromium {
+  // In a session of its own, so that an interrupt from the terminal reaches only us and things end in order.
+  const child = spawn(findChromium(), switches(options), {
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  let complaint = ''
+  createInterface({ input: child.stderr! }).on('line', (line) => {
+    if (line.startsWith('DevTools listening on ')) process.stderr.write(`${line}\n`)
+    else if (line.includes(':ERROR:')) complaint = line.replace(/^\[[^\]]*\]\s*/, '')
+  })
+
+  const connection = connectDevTools(pipeLink(child.stdio[3] as Writable, child.stdio[4] as Readable))
+  const ended = new Promise<{ complaint: string }>((resolve) => {
+    child.once('error', (error) => resolve({ complaint: error.message }))
+    child.once('close', () => resolve({ complaint }))
+    // A helper process may hold the error output open for longer.
+    child.once('exit', () => setTimeout(() => resolve({ complaint }), 200))
+  })
+
+  const endedWithin = async (ms: number) => {
+    const waiting = new AbortController()
+    const isEnded = await Promise.race([ended.then(() => true), pause(ms, waiting.signal).then(() => false)])
+    waiting.abort()
+    return isEnded
+  }
+
+  const signalAll = (signal: NodeJS.Signals) => {
+    try {
+      process.kill(-child.pid!, signal)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
+    }
+  }
+
+  return {
+    connection,
+    ended,
+    async close() {
+      connection.browser.send('Browser.close').catch(() => undefined)
+      if (await endedWithin(8000)) return
+      signalAll('SIGTERM')
+      if (await endedWithin(2000)) return
+      signalAll('SIGKILL')
+      await ended
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import type { Platform } from '../contract.ts'
+import { type AppOptions, createApp, type LinuxApp } from './app.ts'
+import { createClipboard } from './clipboard.ts'
+import { dialogs } from './dialogs.ts'
+import { createNotifier } from './notifications.ts'
+import { opener } from './opener.ts'
+import { createPower } from './power.ts'
+import { createSecretStore } from './secret-store.ts'
+import { createTheme } from './theme.ts'
+import { updateFramework } from './update-framework.ts'
+import { createWindows, type LinuxWindows } from './windows.ts'
+
+export interface LinuxPlatformOptions extends Pick<AppOptions, 'version' | 'isPackaged' | 'resourcesFolder'> {
+  /** What login services and the URL scheme start: a program that needs no arguments of its own. */
+  readonly launcher?: string
+  /** Everything after the executable and its script. */
+  readonly arguments?: readonly string[]
+  readonly chromiumSwitches?: readonly string[]
+}
+
+export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
+  const theme = createTheme()
+  const app: LinuxApp = createApp({ launcher: process.execPath, arguments: process.argv.slice(2), ...options }, () =>
+    windows.closeAll(),
+  )
+  const windows: LinuxWindows = createWindows(app, theme, options.chromiumSwitches ?? [])
+  windows.onAllClosed(app.allWindowsClosed)
+  const notifier = createNotifier(app.name)
+  void notifier.open()
+
+  return {
+    app,
+    windows,
+    secretStore: createSecretStore({
+      applicationName: app.name,
+      wantedBackend: () => app.switchValue('password-store'),
+    }),
+    notifier,
+    clipboard: createClipboard(windows.current),
+    opener,
+    dialogs,
+    power: createPower(),
+    theme,
+    updateFramework,
+  }
+}

@@ -1,0 +1,47 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, isAbsolute, join } from 'node:path'
+import { NotAvailable } from '../contract.ts'
+
+const names = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'brave-browser',
+  'brave',
+  'vivaldi',
+  'vivaldi-stable',
+  'opera',
+  'ungoogled-chromium',
+  'thorium-browser',
+  'google-chrome-beta',
+  'google-chrome-unstable',
+]
+
+export function findExecutable(name: string, searchPath = process.env.PATH ?? ''): string | null {
+  const places = isAbsolute(name) ? [name] : searchPath.split(delimiter).map((folder) => join(folder || '.', name))
+  for (const place of places) {
+    try {
+      accessSync(place, constants.X_OK)
+      if (statSync(place).isFile()) return place
+    } catch {
+      continue
+    }
+  }
+  return null
+}
+
+export function findChromium(environment: NodeJS.ProcessEnv = process.env): string {
+  const named = environment.QUILLMAR_CHROMIUM
+  for (const name of named ? [named] : names) {
+    const path = findExecutable(name, environment.PATH)
+    if (path) return path
+  }
+  throw new NotAvailable(
+    named
+      ? `QUILLMAR_CHROMIUM names "${named}", which is no program that can be run.`
+      : 'Quillmar needs a Chromium-based browser for its window: install the package "chromium", or name another one in QUILLMAR_CHROMIUM.',
+  )
+}

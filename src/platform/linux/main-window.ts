@@ -1,0 +1,175 @@
+import type { MainWindow, WindowOptions } from '../contract.ts'
+import type { DevToolsSession } from '../devtools/connection.ts'
+import { createEvent } from '../event.ts'
+import type { BrowserWindow } from './browser-window.ts'
+import { createPageGuard } from './page-guard.ts'
+import type { GuardReport } from './page-scripts/guard-page.ts'
+import { createWindowPage } from './page.ts'
+import type { LinuxTheme } from './theme.ts'
+import { trackWindowBounds } from './window-bounds.ts'
+
+export interface LinuxWindow extends MainWindow {
+  readonly session: DevToolsSession
+  copyText(text: string): Promise<boolean>
+}
+
+function parseColor(color: string) {
+  const [r = 255, g = 255, b = 255] = (color.match(/[\da-f]{2}/gi) ?? []).map((part) => parseInt(part, 16))
+  return { r, g, b, a: 1 }
+}
+
+/** Makes a window of ours out of the blank one: everything is in force before the page's first script. */
+export async function createMainWindow(
+  blank: BrowserWindow,
+  options: WindowOptions,
+  theme: LinuxTheme,
+): Promise<LinuxWindow> {
+  const { chromium, session, pageId, windowId } = blank
+  const { browser } = chromium.connection
+  const events = {
+    blur: createEvent(),
+    focus: createEvent(),
+    visibility: createEvent(),
+    close: createEvent(),
+    closed: createEvent(),
+  }
+  let isFocused = false
+  let isPageVisible = true
+  let isClosing = false
+  let isDestroyed = false
+
+  const place = trackWindowBounds(browser, windowId, options)
+  const view = createWindowPage(session, pageId, options)
+  const guard = createPageGuard(session, pageId, (report) => take(report))
+
+  const grantPermissions = () => {
+    const grant = (permissions: string[]) =>
+      browser.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions })
+    const wanted = options.permissions.includes('microphone') ? ['audioCapture'] : []
+    // Without it a connection to this machine waits for an answer to a prompt; older browsers ask nothing.
+    return options.allowLoopback ? grant([...wanted, 'loopbackNetwork']).catch(() => grant(wanted)) : grant(wanted)
+  }
+  const setBackgroundColor = async (color: string) => {
+    await session.send('Emulation.setDefaultBackgroundColorOverride', { color: parseColor(color) })
+  }
+
+  // Sent together, in this order; the page may start only after all answers.
+  await Promise.all([
+    place.start(),
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    grantPermissions(),
+    guard.install(),
+    view.install(),
+    browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
+    setBackgroundColor(options.backgroundColor),
+  ])
+
+  const isVisible = () => !isDestroyed && isPageVisible
+  const isMinimized = () => place.state() === 'minimized'
+  let lastVisibility = 'true,false'
+  const reportVisibility = () => {
+    const visibility = [isVisible(), isMinimized()].join()
+    if (visibility === lastVisibility) return
+    lastVisibility = visibility
+    events.visibility.raise()
+  }
+
+  function take(report: GuardReport): void {
+    switch (report.type) {
+      case 'state': {
+        const wasFocused = isFocused
+        const wasVisible = isPageVisible
+        isFocused = report.isFocused
+        isPageVisible = report.isVisible
+        if (wasFocused !== isFocused) (isFocused ? events.focus : events.blur).raise()
+        if (wasVisible !== isPageVisible) {
+          // The window is closing when this fails.
+          place.refresh().then(reportVisibility, () => undefined)
+        }
+        return
+      }
+      case 'resize':
+        return place.pageResized()
+      case 'theme':
+        return theme.report(report)
+      case 'navigate':
+        return view.navigationAttempted(report.address)
+      case 'open':
+        return view.windowAttempted(report.address)
+      case 'linkMenu':
+        return view.linkMenuAsked(report.address, { x: report.x, y: report.y })
+    }
+  }
+
+  const closing = () => {
+    if (isClosing) return
+    isClosing = true
+    events.close.raise()
+    isDestroyed = true
+    place.stop()
+    view.closed()
+  }
+
+  place.onStateChanged(reportVisibility)
+  browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
+    if (targetId === pageId) view.crashed()
+  })
+  browser.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
+    if (targetId !== pageId) return
+    closing()
+    chromium.close().catch(() => undefined)
+  })
+  browser.on<{ guid: string; url: string }>('Browser.downloadWillBegin', ({ guid, url }) => {
+    // The page saves files of its own making; nothing else may reach the disk.
+    if (url.startsWith(`blob:${options.pageOrigin}/`) || url.startsWith('data:')) return
+    browser.send('Browser.cancelDownload', { guid }).catch(() => undefined)
+  })
+  void chromium.ended.then(() => {
+    closing()
+    events.closed.raise()
+  })
+
+  return {
+    session,
+    page: view.page,
+    bounds: place.bounds,
+    normalBounds: place.normalBounds,
+    isMaximized: () => place.state() === 'maximized',
+    isMinimized,
+    isFullScreen: () => place.state() === 'fullscreen',
+    isVisible,
+    isDestroyed: () => isDestroyed,
+    isFocused: () => isFocused && !isDestroyed,
+    maximize: () => place.setState('maximized'),
+    restore: () => place.setState('normal'),
+    minimize: () => place.setState('minimized'),
+    setPosition: place.setPosition,
+    async show() {
+      if (isMinimized()) await place.setState('normal')
+      await session.send('Page.bringToFront')
+    },
+    async focus() {
+      await session.send('Page.bringToFront')
+    },
+    setBackgroundColor,
+    // The browser takes this only at its start, where throttling is off for good.
+    setBackgroundThrottling: () => undefined,
+    async popupMenu(items, point) {
+      const labels = items.map((item) => item.label)
+      items[await guard.showMenu(labels, point.x, point.y)]?.run()
+    },
+    async close() {
+      closing()
+      await chromium.close()
+    },
+    onBlur: events.blur.subscribe,
+    onFocus: events.focus.subscribe,
+    onVisibilityChanged: events.visibility.subscribe,
+    onMoved: place.onMoved,
+    onResized: place.onResized,
+    onClose: events.close.subscribe,
+    onClosed: events.closed.subscribe,
+    copyText: guard.copyText,
+  }
+}

@@ -1,0 +1,118 @@
+import { singleFlight } from '#shared/single-flight.ts'
+import type { Notifier } from '../contract.ts'
+import { createEvent } from '../event.ts'
+import { type Bus, type BusObject, connectSessionBus } from './bus.ts'
+
+const server: BusObject = {
+  service: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  interface: 'org.freedesktop.Notifications',
+}
+
+interface Connection {
+  readonly bus: Bus
+  readonly readsMarkup: boolean
+}
+
+interface Shown {
+  clicked(): void
+  closed(): void
+}
+
+function escapeMarkup(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+}
+
+export interface LinuxNotifier extends Notifier {
+  /** Finds out whether anybody shows notifications here. */
+  open(): Promise<void>
+}
+
+export function createNotifier(applicationName: () => string): LinuxNotifier {
+  const shown = new Map<number, Shown>()
+  let connection: Connection | null = null
+
+  const connect = singleFlight(async () => {
+    if (connection) return connection
+    const bus = await connectSessionBus()
+    try {
+      const capabilities = await bus.call<string[]>(server, 'GetCapabilities')
+      await bus.watch({ interface: server.interface }, ({ member, body: [id, action] }) => {
+        const notification = shown.get(id as number)
+        if (member === 'ActionInvoked' && action === 'default') notification?.clicked()
+        if (member !== 'NotificationClosed') return
+        shown.delete(id as number)
+        notification?.closed()
+      })
+      connection = { bus, readsMarkup: capabilities.includes('body-markup') }
+    } catch (error) {
+      bus.close()
+      throw error
+    }
+    bus.onEnded(() => {
+      connection = null
+      const lost = [...shown.values()]
+      shown.clear()
+      for (const notification of lost) notification.closed()
+    })
+    return connection
+  })
+  const open = () =>
+    connect().then(
+      () => undefined,
+      () => undefined,
+    )
+
+  return {
+    open,
+    isSupported() {
+      // The desktop may have started its server after us.
+      if (!connection) void open()
+      return connection !== null
+    },
+    create({ title, body, silent }) {
+      const events = {
+        shown: createEvent(),
+        closed: createEvent(),
+        failed: createEvent<Error>(),
+        clicked: createEvent(),
+      }
+      let id: number | null = null
+      let isClosed = false
+
+      const show = async () => {
+        const { bus, readsMarkup } = await connect()
+        const { Variant } = await import('dbus-native')
+        const hints = silent ? [['suppress-sound', new Variant('b', true)]] : []
+        const text = readsMarkup ? escapeMarkup(body) : body
+        id = await bus.call<number>(server, 'Notify', 'susssasa{sv}i', [
+          applicationName(),
+          0,
+          '',
+          title,
+          text,
+          ['default', 'Open'],
+          hints,
+          -1,
+        ])
+        shown.set(id, { clicked: () => events.clicked.raise(), closed: () => events.closed.raise() })
+        events.shown.raise()
+        if (isClosed) close()
+      }
+      const close = () => {
+        isClosed = true
+        // Gone already when this fails.
+        if (id !== null) connection?.bus.call(server, 'CloseNotification', 'u', [id]).catch(() => undefined)
+      }
+
+      return {
+        show: () => void show().catch((error: Error) => events.failed.raise(error)),
+        close,
+        onShown: events.shown.subscribe,
+        onClosed: events.closed.subscribe,
+        onFailed: events.failed.subscribe,
+        onClicked: events.clicked.subscribe,
+      }
+    },
+  }
+}

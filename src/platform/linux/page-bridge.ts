@@ -1,0 +1,180 @@
+import type { PageCall, PageScript } from '../contract.ts'
+import type { DevToolsSession } from '../devtools/connection.ts'
+import type { PageDeliveries } from './page-deliveries.ts'
+import { connectPage, type DownMessage, type PageConnection } from './page-scripts/connect-page.ts'
+import { packMessage, unpackMessage } from './page-scripts/message-packing.ts'
+
+export interface PageBridge {
+  /** The page's own code must not have started yet. */
+  install(script: PageScript): Promise<unknown>
+  handleCalls(handler: (call: PageCall) => Promise<unknown>): void
+  send(event: string, payload: unknown): void
+}
+
+export interface PageBridgeOptions {
+  readonly session: DevToolsSession
+  readonly pageId: string
+  readonly pageOrigin: string
+  readonly deliveries: PageDeliveries
+}
+
+/** One global object of one document: the page's own, a frame's, or another world of either. */
+interface Context {
+  readonly uniqueId: string
+  readonly frameId: string
+  readonly isMainFrame: boolean
+  readonly uploads: Map<number, Upload>
+}
+
+interface Upload {
+  readonly bytes: Uint8Array
+  readonly textLength: number
+  filled: number
+}
+
+interface ContextDescription {
+  readonly id: number
+  readonly uniqueId: string
+  readonly auxData: { readonly frameId: string; readonly isDefault: boolean }
+}
+
+type Header = { readonly id: number } & (
+  | { readonly text: string }
+  | { readonly length: number; readonly textLength: number }
+)
+
+const binding = 'desktopRuntimeCall'
+const receiver = 'desktopRuntimeReceive'
+/** Larger messages go in pieces: one large message takes several times as long, and over 100 MB break the pipe. */
+const pieceSize = 192 * 1024
+const largestUpload = 512 * 1024 * 1024
+
+export function createPageBridge({ session, pageId, pageOrigin, deliveries }: PageBridgeOptions): PageBridge {
+  const contexts = new Map<number, Context>()
+  const frameAddresses = new Map<string, string>()
+  let page: Context | null = null
+  let handler: (call: PageCall) => Promise<unknown> = () => Promise.reject(new Error('The application is starting'))
+
+  const isCurrent = (context: Context) => [...contexts.values()].includes(context)
+
+  const deliver = (context: Context, id: number | null, message: DownMessage) => {
+    const packed = packMessage(message)
+    const isSmall = packed.parts.length === 0 && packed.text.length <= pieceSize
+    const text = isSmall ? packed.text : packMessage(deliveries.add(id, packed)).text
+    session
+      .send('Runtime.callFunctionOn', {
+        functionDeclaration: `function (text) { globalThis.${receiver}?.(text) }`,
+        arguments: [{ value: text }],
+        uniqueContextId: context.uniqueId,
+        silent: true,
+      })
+      // The document may be gone by now, and nobody waits there any more.
+      .catch(() => undefined)
+  }
+
+  const answer = async (context: Context, id: number, text: string, bytes?: Uint8Array) => {
+    let message: DownMessage
+    try {
+      const call = unpackMessage(text, bytes) as { operation: string; args: unknown[] }
+      if (typeof call.operation !== 'string' || !Array.isArray(call.args)) throw new Error('Malformed message')
+      const result = await handler({
+        operation: call.operation,
+        arguments: call.args,
+        caller: {
+          pageId,
+          isMainFrame: context.isMainFrame,
+          frameAddress: frameAddresses.get(context.frameId) ?? '',
+          isCurrent: () => isCurrent(context),
+        },
+      })
+      message = { id, result: result ?? null }
+    } catch (error) {
+      const { message: reason, kind } = error as Partial<Error> & { kind?: unknown }
+      message = { id, error: { message: reason ?? String(error), ...(typeof kind === 'string' && { kind }) } }
+    }
+    if (isCurrent(context)) deliver(context, id, message)
+  }
+
+  const fail = (context: Context, id: number, message: string) => deliver(context, id, { id, error: { message } })
+
+  const receivePiece = (context: Context, payload: string) => {
+    const space = payload.indexOf(' ')
+    const id = Number(payload.slice(0, space))
+    const upload = context.uploads.get(id)
+    if (!upload) return
+    upload.filled += upload.bytes.subarray(upload.filled).setFromBase64(payload.slice(space + 1)).written
+    if (upload.filled < upload.bytes.byteLength) return
+    context.uploads.delete(id)
+    const text = Buffer.from(upload.bytes.buffer, 0, upload.textLength).toString()
+    void answer(context, id, text, upload.bytes.subarray(upload.textLength))
+  }
+
+  const receive = (context: Context, payload: string) => {
+    if (!payload.startsWith('{')) return receivePiece(context, payload)
+    const header = JSON.parse(payload) as Header
+    if ('text' in header) return void answer(context, header.id, header.text)
+    if (!(header.length <= largestUpload)) return fail(context, header.id, 'Too much data at once')
+    context.uploads.set(header.id, {
+      bytes: new Uint8Array(header.length),
+      textLength: header.textLength,
+      filled: 0,
+    })
+  }
+
+  session.on<{ context: ContextDescription }>('Runtime.executionContextCreated', ({ context: description }) => {
+    const { frameId, isDefault } = description.auxData
+    const isMainFrame = isDefault && frameId === pageId
+    const context = { uniqueId: description.uniqueId, frameId, isMainFrame, uploads: new Map() }
+    contexts.set(description.id, context)
+    if (isMainFrame) page = context
+  })
+  const forget = (id: number) => {
+    if (contexts.get(id) === page) page = null
+    contexts.delete(id)
+  }
+  session.on<{ executionContextId: number }>('Runtime.executionContextDestroyed', (event) =>
+    forget(event.executionContextId),
+  )
+  session.on('Runtime.executionContextsCleared', () => {
+    contexts.clear()
+    deliveries.clear()
+    page = null
+  })
+  session.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) =>
+    frameAddresses.set(frame.id, frame.url),
+  )
+  session.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) =>
+    frameAddresses.set(frameId, url),
+  )
+  session.on<{ frameId: string }>('Page.frameDetached', ({ frameId }) => frameAddresses.delete(frameId))
+  session.on<{ name: string; payload: string; executionContextId: number }>('Runtime.bindingCalled', (event) => {
+    const context = contexts.get(event.executionContextId)
+    if (event.name !== binding || !context) return
+    try {
+      receive(context, event.payload)
+    } catch {
+      // Only a page that speaks past our own script sends this; it gets no answer.
+      return
+    }
+  })
+
+  return {
+    install(script) {
+      const connection: PageConnection = { pageOrigin, binding, receiver, pieceSize }
+      const install = `(transport) => (${String(script.install)})(transport, ${JSON.stringify(script.start ?? null)})`
+      const parts = [JSON.stringify(connection), String(packMessage), String(unpackMessage), install]
+      return Promise.all([
+        session.send('Runtime.addBinding', { name: binding }),
+        session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${String(connectPage)})(${parts.join(', ')})`,
+        }),
+      ])
+    },
+    handleCalls(next) {
+      handler = next
+    },
+    send(event, payload) {
+      if (page) deliver(page, null, { event, payload: payload ?? null })
+    },
+  }
+}

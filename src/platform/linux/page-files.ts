@@ -1,0 +1,86 @@
+import { readFile } from 'node:fs/promises'
+import { extname, join, normalize, sep } from 'node:path'
+import type { WindowOptions } from '../contract.ts'
+
+export interface PageFile {
+  readonly body: Uint8Array
+  readonly headers: Readonly<Record<string, string>>
+}
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.wasm': 'application/wasm',
+  '.txt': 'text/plain; charset=utf-8',
+}
+
+function contentPolicy(allowLoopback: boolean): string {
+  const loopback = (schemes: string[]) =>
+    allowLoopback ? schemes.flatMap((scheme) => [` ${scheme}://localhost:*`, ` ${scheme}://127.0.0.1:*`]).join('') : ''
+  return [
+    "default-src 'none'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self'",
+    `img-src 'self' https: data: blob:${loopback(['http'])}`,
+    `media-src 'self' blob: data:${loopback(['http'])}`,
+    `connect-src 'self' https: wss:${loopback(['http', 'ws'])}`,
+    "worker-src 'self' blob:",
+    "frame-src 'none'",
+    "base-uri 'none'",
+    // No popups: a new window must never open.
+    'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads',
+  ].join('; ')
+}
+
+const refusedFeatures =
+  'camera display-capture geolocation usb hid serial bluetooth local-fonts window-management idle-detection midi payment'
+
+export function pageHeaders(options: Pick<WindowOptions, 'permissions' | 'allowLoopback'>): Record<string, string> {
+  const own = (isAllowed: boolean) => (isAllowed ? '(self)' : '()')
+  return {
+    'Content-Security-Policy': contentPolicy(options.allowLoopback),
+    'Permissions-Policy': [
+      `microphone=${own(options.permissions.includes('microphone'))}`,
+      `fullscreen=${own(options.permissions.includes('fullscreen'))}`,
+      ...refusedFeatures.split(' ').map((feature) => `${feature}=()`),
+    ].join(', '),
+    'Referrer-Policy': 'no-referrer',
+  }
+}
+
+/** A file of the page by the path of its address, or null. */
+export async function readPageFile(folder: string, addressPath: string): Promise<PageFile | null> {
+  const root = normalize(folder)
+  let path: string
+  try {
+    path = join(root, decodeURIComponent(addressPath))
+  } catch {
+    return null
+  }
+  if (!path.startsWith(root.endsWith(sep) ? root : root + sep) || path.includes('\0')) return null
+  try {
+    const type = types[extname(path)] ?? 'application/octet-stream'
+    return { body: await readFile(path), headers: { 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' } }
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'EISDIR' || code === 'ENOTDIR') return null
+    throw error
+  }
+}

@@ -1,0 +1,74 @@
+import type { WindowOptions } from '../contract.ts'
+import type { DevToolsSession } from '../devtools/connection.ts'
+import { deliveryPath, type PageDeliveries } from './page-deliveries.ts'
+import { pageHeaders, readPageFile } from './page-files.ts'
+
+export interface PageRequests {
+  install(): Promise<unknown>
+}
+
+export interface PageRequestsOptions {
+  readonly session: DevToolsSession
+  readonly pageId: string
+  readonly pageAddress: string
+  readonly window: Pick<WindowOptions, 'pageOrigin' | 'pageFolder' | 'permissions' | 'allowLoopback'>
+  readonly deliveries: PageDeliveries
+  /** Our own page is about to be shown anew. */
+  onLoading(): void
+  onRefused(address: string): void
+}
+
+interface PausedRequest {
+  readonly requestId: string
+  readonly frameId: string
+  readonly resourceType: string
+  readonly request: { readonly url: string }
+}
+
+/** Answers every request for our origin and lets no other document load. */
+export function createPageRequests(options: PageRequestsOptions): PageRequests {
+  const { session, window } = options
+  const headers = pageHeaders(window)
+
+  const fulfil = (requestId: string, status: number, fields: Record<string, string>, body: Uint8Array) =>
+    session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(fields).map(([name, value]) => ({ name, value })),
+      body: body.toBase64(),
+    })
+
+  const refuse = (requestId: string) => session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+
+  const respond = async ({ requestId, frameId, resourceType, request }: PausedRequest) => {
+    const url = new URL(request.url)
+    if (resourceType === 'Document') {
+      const isMainFrame = frameId === options.pageId
+      if (!isMainFrame || url.origin + url.pathname !== options.pageAddress) {
+        if (isMainFrame) options.onRefused(request.url)
+        return refuse(requestId)
+      }
+      options.onLoading()
+    } else if (url.pathname.startsWith(deliveryPath)) {
+      const piece = options.deliveries.take(url.pathname, url.search)
+      return fulfil(requestId, piece ? 200 : 404, { 'Cache-Control': 'no-store' }, piece ?? new Uint8Array())
+    }
+    const file = await readPageFile(window.pageFolder, url.pathname)
+    if (!file) return fulfil(requestId, 404, {}, new Uint8Array())
+    return fulfil(requestId, 200, { ...headers, ...file.headers, 'Cache-Control': 'no-cache' }, file.body)
+  }
+
+  session.on<PausedRequest>('Fetch.requestPaused', (event) => {
+    respond(event)
+      .catch(() => refuse(event.requestId))
+      // The document that asked is gone.
+      .catch(() => undefined)
+  })
+
+  return {
+    install: () =>
+      session.send('Fetch.enable', {
+        patterns: [{ urlPattern: `${window.pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+      }),
+  }
+}

@@ -1,0 +1,107 @@
+/// <reference lib="dom" />
+
+export type GuardReport =
+  | { readonly type: 'state'; readonly isFocused: boolean; readonly isVisible: boolean }
+  | { readonly type: 'resize' }
+  | ({ readonly type: 'theme' } & SystemTheme)
+  | { readonly type: 'navigate' | 'open'; readonly address: string }
+  | { readonly type: 'linkMenu'; readonly address: string; readonly x: number; readonly y: number }
+
+export interface SystemTheme {
+  readonly isDark: boolean
+  readonly isHighContrast: boolean
+  readonly isTransparencyReduced: boolean
+}
+
+/**
+ * Runs in every frame, in a world that the page cannot see. Keeps the browser's own behaviour away from the window:
+ * its shortcuts, menus, new windows, dropped files and navigations.
+ */
+export function guardPage(binding: string): void {
+  const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!
+  const report = (message: GuardReport) => post(JSON.stringify(message))
+
+  const linkOf = (event: Event) =>
+    event.composedPath().find((target) => target instanceof HTMLAnchorElement && target.href !== '') as
+      | HTMLAnchorElement
+      | undefined
+
+  navigation.addEventListener('navigate', (event) => {
+    if (event.destination.sameDocument || event.downloadRequest !== null || !event.cancelable) return
+    event.preventDefault()
+    report({ type: 'navigate', address: event.destination.url })
+  })
+
+  // After the page's own listeners: a link that the page handles itself stays the page's.
+  const keepInWindow = (event: MouseEvent) => {
+    const link = linkOf(event)
+    if (!link || event.defaultPrevented || event.button > 1) return
+    const hasModifier = event.ctrlKey || event.shiftKey || event.altKey || event.metaKey
+    const opensWindow = !['', '_self', '_top', '_parent'].includes(link.target)
+    if (!hasModifier && event.button === 0 && !opensWindow) return
+    event.preventDefault()
+    report({ type: 'open', address: link.href })
+  }
+  addEventListener('click', keepInWindow)
+  addEventListener('auxclick', keepInWindow)
+
+  const refuseDrop = (event: DragEvent) => {
+    const [target] = event.composedPath()
+    const isEditable =
+      target instanceof HTMLInputElement ||
+      target instanceof HTMLTextAreaElement ||
+      (target instanceof HTMLElement && target.isContentEditable)
+    if (event.defaultPrevented || (isEditable && !event.dataTransfer?.types.includes('Files'))) return
+    event.preventDefault()
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+  }
+  addEventListener('dragover', refuseDrop)
+  addEventListener('drop', refuseDrop)
+
+  addEventListener('contextmenu', (event) => {
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    const link = linkOf(event)
+    if (link) report({ type: 'linkMenu', address: link.href, x: event.clientX, y: event.clientY })
+  })
+
+  const editingKeys = new Set(
+    'a c x v z y ArrowLeft ArrowRight ArrowUp ArrowDown Home End Backspace Delete Enter Insert'.split(' '),
+  )
+  const shiftedEditingKeys = new Set(
+    'v z ArrowLeft ArrowRight ArrowUp ArrowDown Home End Backspace Enter Insert'.split(' '),
+  )
+  const isBrowserShortcut = (event: KeyboardEvent) => {
+    if (event.getModifierState('AltGraph')) return false
+    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+    if (/^F\d+$/.test(key)) return !(key === 'F4' && event.altKey) && !(key === 'F10' && event.shiftKey)
+    if (key.startsWith('Browser') || (key === 'Escape' && event.shiftKey)) return true
+    if (event.altKey) return key !== 'Alt'
+    return event.ctrlKey && key !== 'Control' && !(event.shiftKey ? shiftedEditingKeys : editingKeys).has(key)
+  }
+  addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), { capture: true })
+  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { capture: true, passive: false })
+
+  if (window !== window.top) return
+
+  const reportState = () =>
+    report({ type: 'state', isFocused: document.hasFocus(), isVisible: document.visibilityState === 'visible' })
+  addEventListener('focus', reportState)
+  addEventListener('blur', reportState)
+  document.addEventListener('visibilitychange', reportState)
+  addEventListener('resize', () => report({ type: 'resize' }))
+  reportState()
+
+  const dark = matchMedia('(prefers-color-scheme: dark)')
+  const contrast = matchMedia('(prefers-contrast: more)')
+  const transparency = matchMedia('(prefers-reduced-transparency: reduce)')
+  const reportTheme = () =>
+    report({
+      type: 'theme',
+      isDark: dark.matches,
+      isHighContrast: contrast.matches,
+      isTransparencyReduced: transparency.matches,
+    })
+  for (const query of [dark, contrast, transparency]) query.addEventListener('change', reportTheme)
+  reportTheme()
+}

@@ -1,0 +1,56 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { NotAvailable, type SecretStore } from '../contract.ts'
+import { readProtectionKey } from './secret-service.ts'
+
+const prefix = Buffer.from('v11')
+const ivLength = 12
+const tagLength = 16
+const cipher = 'aes-256-gcm'
+
+export interface SecretStoreOptions {
+  applicationName(): string
+  /** What the command line asks for: `basic` means no protection. */
+  wantedBackend(): string | undefined
+}
+
+export function createSecretStore({ applicationName, wantedBackend }: SecretStoreOptions): SecretStore {
+  let key: Buffer | null = null
+
+  const currentKey = () => {
+    if (!key) throw new NotAvailable('This machine keeps no secrets')
+    return key
+  }
+
+  const encrypt = (text: string) => {
+    const iv = randomBytes(ivLength)
+    const sealing = createCipheriv(cipher, currentKey(), iv)
+    const sealed = Buffer.concat([sealing.update(text, 'utf8'), sealing.final()])
+    return new Uint8Array(Buffer.concat([prefix, iv, sealing.getAuthTag(), sealed]))
+  }
+
+  const decrypt = (data: Uint8Array) => {
+    const bytes = Buffer.from(data)
+    const start = prefix.length + ivLength
+    if (!bytes.subarray(0, prefix.length).equals(prefix) || bytes.length < start + tagLength) {
+      throw new Error('This is no protected data')
+    }
+    const opening = createDecipheriv(cipher, currentKey(), bytes.subarray(prefix.length, start))
+    opening.setAuthTag(bytes.subarray(start, start + tagLength))
+    return Buffer.concat([opening.update(bytes.subarray(start + tagLength)), opening.final()]).toString('utf8')
+  }
+
+  return {
+    async open() {
+      if (key || wantedBackend() === 'basic') return
+      // Without a key every question below answers that there is no protection.
+      key = await readProtectionKey(applicationName()).catch(() => null)
+    },
+    isEncryptionAvailable: () => key !== null,
+    selectedBackend: () => (key ? (wantedBackend() ?? 'gnome-libsecret').replaceAll('-', '_') : 'basic_text'),
+    isAsyncEncryptionAvailable: async () => key !== null,
+    encrypt,
+    decrypt,
+    encryptAsync: async (text) => encrypt(text),
+    decryptAsync: async (data) => ({ result: decrypt(data) }),
+  }
+}

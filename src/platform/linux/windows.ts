@@ -1,0 +1,118 @@
+import { join } from 'node:path'
+import { type App, NotAvailable, type Rectangle, type WindowOptions, type Windows } from '../contract.ts'
+import { createEvent } from '../event.ts'
+import { type BrowserWindow, openBrowserWindow } from './browser-window.ts'
+import { createMainWindow, type LinuxWindow } from './main-window.ts'
+import type { LinuxTheme } from './theme.ts'
+
+export interface LinuxWindows extends Windows {
+  current(): LinuxWindow | null
+  closeAll(): Promise<void>
+  readonly onAllClosed: ReturnType<typeof createEvent>['subscribe']
+}
+
+interface ScreenInfo {
+  readonly availLeft: number
+  readonly availTop: number
+  readonly availWidth: number
+  readonly availHeight: number
+}
+
+type StartOptions = Pick<WindowOptions, 'title' | 'backgroundColor'>
+
+/** Small enough to paint at once, in the colour of the page that replaces it. */
+function startPage({ title, backgroundColor }: StartOptions): string {
+  const safeTitle = title.replace(/[<&]/g, '')
+  const html = `<title>${safeTitle}</title><body style="background:${backgroundColor.replace(/[^#\da-z]/gi, '')}">`
+  return `data:text/html,${encodeURIComponent(html)}`
+}
+
+function extraSwitches(app: App): string[] {
+  // A port would let any program of this machine drive the application.
+  if (app.isPackaged) return []
+  const port = app.switchValue('remote-debugging-port')
+  return [
+    ...(app.hasSwitch('headless') ? ['--headless=new', '--screen-info={1600x1000}'] : []),
+    ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
+  ]
+}
+
+export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: readonly string[]): LinuxWindows {
+  const allClosed = createEvent()
+  let startOptions: StartOptions = { title: '', backgroundColor: '#ffffff' }
+  /** Opened ahead; the next window takes it. */
+  let blank: Promise<BrowserWindow> | null = null
+  let current: LinuxWindow | null = null
+  let lastEnd: Promise<unknown> = Promise.resolve()
+
+  const open = async () => {
+    // Two browsers on one profile would become one.
+    await lastEnd
+    const switches = extraSwitches(app)
+    const { DISPLAY, WAYLAND_DISPLAY } = process.env
+    if (!DISPLAY && !WAYLAND_DISPLAY && !switches.includes('--headless=new')) {
+      throw new NotAvailable('Quillmar needs a desktop session: neither DISPLAY nor WAYLAND_DISPLAY is set.')
+    }
+    const window = await openBrowserWindow({
+      profileFolder: join(app.folder('userData'), 'page'),
+      startPage: startPage(startOptions),
+      windowClass: startOptions.title.replaceAll(' ', ''),
+      extraSwitches: [...switches, ...chromiumSwitches],
+    })
+    lastEnd = window.chromium.ended
+    return window
+  }
+
+  const nextBlank = () => {
+    if (!blank) {
+      const opening = open()
+      blank = opening
+      opening.catch(() => {
+        if (blank === opening) blank = null
+      })
+    }
+    return blank
+  }
+
+  return {
+    prepare(options) {
+      startOptions = options
+      void nextBlank()
+    },
+    async create(options) {
+      if (current) throw new Error('The window is already open')
+      startOptions = options
+      const window = await nextBlank()
+      blank = null
+      try {
+        current = await createMainWindow(window, options, theme)
+      } catch (error) {
+        await window.chromium.close()
+        throw error
+      }
+      const created = current
+      created.onClosed(() => {
+        if (current === created) current = null
+        allClosed.raise()
+      })
+      return created
+    },
+    async workAreas() {
+      const { session } = current ? current : await nextBlank()
+      const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
+      return screenInfos.map((screen): Rectangle => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      }))
+    },
+    current: () => current,
+    async closeAll() {
+      await current?.close()
+      const unused = await blank?.catch(() => null)
+      await unused?.chromium.close()
+    },
+    onAllClosed: allClosed.subscribe,
+  }
+}
