@@ -1,0 +1,21 @@
+import type { Platform } from '#platform/contract.ts'
+import { buildSettings } from '#shared/build-settings.ts'
+import { type BuildPaths, composeCore } from './composition.ts'
+import { becomeReady, followApplicationEvents } from './lifecycle.ts'
+import { setUpApplication } from './setup/application-setup.ts'
+import { firstBackground } from './window/material.ts'
+
+/** The role with the window. */
+export async function startApplication(platform: Platform, paths: BuildPaths): Promise<void> {
+  const setup = await setUpApplication(platform, process.env)
+  if (!setup) return platform.app.quit()
+  // The window's process takes longer to start than everything else together.
+  platform.windows.prepare({
+    title: setup.identity.name,
+    pageOrigin: buildSettings.pageOrigin,
+    backgroundColor: firstBackground('none'),
+  })
+  const core = composeCore(platform, setup, paths)
+  followApplicationEvents(core)
+  await becomeReady(core)
+}

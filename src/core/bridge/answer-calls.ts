@@ -1,0 +1,28 @@
+import type { OperationName } from '#bridge/operations.ts'
+import { failureKind } from '#bridge/wire.ts'
+import type { Page, PageCaller } from '#platform/contract.ts'
+
+/** Arguments come from the page, so every handler checks its own. */
+export type BridgeHandler = (caller: PageCaller, ...args: readonly unknown[]) => unknown
+export type BridgeHandlers = Readonly<Record<OperationName, BridgeHandler>>
+
+function assertTrustedSender(caller: PageCaller, page: Page): void {
+  const isOwnPage = caller.pageId === page.id && caller.isMainFrame && caller.frameAddress === page.address
+  if (!isOwnPage) throw new Error('Untrusted desktop request')
+}
+
+/** Answers the calls of the main window's own page, and of nobody else. */
+export function answerCalls(page: Page, handlers: BridgeHandlers): void {
+  const byName = new Map<string, BridgeHandler>(Object.entries(handlers))
+  page.handleCalls(async ({ operation, arguments: args, caller }) => {
+    try {
+      assertTrustedSender(caller, page)
+      const handler = byName.get(operation)
+      if (!handler) throw new Error('Untrusted desktop request')
+      return (await handler(caller, ...args)) ?? null
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      throw Object.assign(new Error(message), { kind: failureKind(error) })
+    }
+  })
+}

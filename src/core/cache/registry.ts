@@ -1,0 +1,91 @@
+import { createHash } from 'node:crypto'
+import { mkdir, open } from 'node:fs/promises'
+import { join } from 'node:path'
+import { cacheScopeKey } from '#shared/keys.ts'
+import type { ReadCredentials } from '../session/credentials.ts'
+import { createCacheWorkerHost, type CacheWorkerHost } from './worker-host.ts'
+
+interface CacheRegistryCollaborators {
+  readonly directory: string
+  readonly origin: string
+  readonly credentials: ReadCredentials
+  readonly workerScript: URL
+}
+
+export interface CacheRegistry {
+  request(scopeKey: string, request: unknown): Promise<unknown>
+  close(): Promise<void>
+}
+
+export function cacheDatabaseName(origin: string, scopeKey: string): string {
+  return `${createHash('sha256')
+    .update(JSON.stringify([origin, scopeKey]))
+    .digest('hex')}.sqlite`
+}
+
+/** The cache files of this machine, one for each user and organization, each served by a thread of its own. */
+export function createCacheRegistry(collaborators: CacheRegistryCollaborators): CacheRegistry {
+  const { directory, origin, credentials, workerScript } = collaborators
+  const workers = new Map<string, Promise<CacheWorkerHost>>()
+  const inFlight = new Set<Promise<unknown>>()
+  let closing: Promise<void> | null = null
+
+  async function start(scopeKey: string): Promise<CacheWorkerHost> {
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    const path = join(directory, cacheDatabaseName(origin, scopeKey))
+    const file = await open(path, 'a', 0o600)
+    try {
+      await file.chmod(0o600)
+    } finally {
+      await file.close()
+    }
+    return createCacheWorkerHost(workerScript, path)
+  }
+
+  function workerFor(scopeKey: string): Promise<CacheWorkerHost> {
+    const known = workers.get(scopeKey)
+    if (known) return known
+    const starting = start(scopeKey)
+    workers.set(scopeKey, starting)
+    const forget = () => {
+      if (workers.get(scopeKey) === starting) workers.delete(scopeKey)
+    }
+    starting.then((worker) => worker.exited.then(forget)).catch(forget)
+    return starting
+  }
+
+  async function forward(scopeKey: string, token: string, request: unknown): Promise<unknown> {
+    const assertSameSession = () => {
+      if (credentials()?.token !== token) throw new Error('The session changed')
+    }
+    const worker = await workerFor(scopeKey)
+    assertSameSession()
+    const value = await worker.invoke(request)
+    assertSameSession()
+    return value
+  }
+
+  async function closeAll(): Promise<void> {
+    await Promise.allSettled(inFlight)
+    await Promise.allSettled([...workers.values()].map(async (starting) => (await starting).close()))
+    workers.clear()
+  }
+
+  return {
+    async request(scopeKey, request) {
+      if (closing) throw new Error('Local cache is closing')
+      const session = credentials()
+      if (!session?.organizationId || scopeKey !== cacheScopeKey(session.userId, session.organizationId)) {
+        throw new Error('This cache is not available to the current session')
+      }
+      const answer = forward(scopeKey, session.token, request)
+      inFlight.add(answer)
+      try {
+        return await answer
+      } finally {
+        inFlight.delete(answer)
+      }
+    },
+    close: () => (closing ??= closeAll()),
+  }
+}

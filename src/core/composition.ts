@@ -1,0 +1,254 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { operationNames } from '#bridge/operations.ts'
+import type { SessionSnapshot, SessionStatus, StreamFrame } from '#bridge/records.ts'
+import type { Platform } from '#platform/contract.ts'
+import { pause } from '#shared/clock.ts'
+import { singleFlight } from '#shared/single-flight.ts'
+import { answerCalls } from './bridge/answer-calls.ts'
+import { createBridgeHandlers } from './bridge/handlers.ts'
+import { type CacheRegistry, createCacheRegistry } from './cache/registry.ts'
+import { ignoreFailure } from './ignore-failure.ts'
+import { agentLinkFor } from './navigation/agent-link.ts'
+import { createNavigationController } from './navigation/controller.ts'
+import type { Neighbours } from './neighbours.ts'
+import { createDesktopNotifications } from './notifications.ts'
+import { sendPageEvent } from './page-events.ts'
+import { createQuitTracker } from './quit-tracker.ts'
+import { createBrowserPages } from './service/browser-pages.ts'
+import { createConversationStreams } from './service/conversation-streams.ts'
+import { createHttpFetch, withPlatformHeader } from './service/platform-fetch.ts'
+import { createRequestProxy } from './service/request-proxy.ts'
+import { createRequestRegistry } from './service/request-registry.ts'
+import { createServiceClient } from './service/service-client.ts'
+import { followSessionChange } from './session-change.ts'
+import { createSessionController } from './session/controller.ts'
+import { checkSignInDestination, createSignInApi } from './session/sign-in-api.ts'
+import { createStoredSession } from './session/stored-session.ts'
+import type { ApplicationSetup } from './setup/application-setup.ts'
+import { createToast } from './toast.ts'
+import { createUpdateCoordinator } from './updates/coordinator.ts'
+import { createUpdateDownloadBridge } from './updates/download-bridge.ts'
+import { installerUrl, updatePlatformFor } from './updates/feed.ts'
+import { createUpdateLog } from './updates/log.ts'
+import { createAppUpdater } from './updates/updater.ts'
+import { createAppearanceStore } from './window/appearance.ts'
+import { createMainWindow, type OpenMainWindow } from './window/main-window.ts'
+
+/** Where the build put what the core starts and shows. */
+export interface BuildPaths {
+  readonly pageFolder: string
+  readonly cacheWorker: URL
+}
+
+export type Core = ReturnType<typeof composeCore>
+
+/** Builds every service once and wires them to each other. */
+export function composeCore(
+  platform: Platform,
+  { identity, protection, origin }: ApplicationSetup,
+  paths: BuildPaths,
+  neighbours: Neighbours = {},
+) {
+  const { app } = platform
+  const userData = app.folder('userData')
+  const requests = createRequestRegistry()
+  const httpFetch = createHttpFetch()
+  const platformFetch = withPlatformHeader(origin, httpFetch)
+  const client = createServiceClient(origin, platformFetch)
+  const quitTracker = createQuitTracker()
+  const appearance = createAppearanceStore(platform.theme)
+  let mainWindow: OpenMainWindow | null = null
+
+  const page = () => mainWindow?.window.page
+  const sendFrame = (frame: StreamFrame) => {
+    const open = page()
+    if (open) sendPageEvent(open, 'onStream', frame)
+  }
+
+  const session = createSessionController({
+    storage: createStoredSession({ file: join(userData, 'session.bin'), origin, protection }),
+    api: createSignInApi(client, identity),
+    openBrowser: async (address) => platform.opener.openAddress(checkSignInDestination(address, origin)),
+    delay: pause,
+    now: Date.now,
+    changed: sessionChanged,
+    beforeChange() {
+      if (updates.blocksActions) throw new Error('Wait for the desktop update to finish before signing out')
+      neighbours.beforeSessionChange?.()
+    },
+    beforeClear: () => neighbours.beforeSessionClear?.(),
+  })
+  const credentials = session.getCredentials
+
+  const navigation = createNavigationController({
+    scheme: identity.scheme,
+    organizationId: () => credentials()?.organizationId ?? null,
+    sessionKey: () => credentials()?.token ?? null,
+    changed(target) {
+      const open = page()
+      if (open) sendPageEvent(open, 'onNavigation', target)
+    },
+  })
+  const sessionSnapshot = (): SessionSnapshot => ({
+    ...session.getStatus(),
+    navigationGeneration: navigation.generation,
+  })
+
+  const notifications = createDesktopNotifications({
+    credentials,
+    supported: platform.notifier.isSupported,
+    focused: () => mainWindow?.window.isFocused() ?? false,
+    toast: (title, body) => createToast(platform.notifier, title, body),
+    open: (target) => openDeepLink(agentLinkFor(target, identity.scheme)),
+  })
+
+  const streams = createConversationStreams({
+    origin,
+    credentials,
+    fetch: platformFetch,
+    emit: sendFrame,
+    unauthorized: session.signOut,
+  })
+
+  const openCache = (): CacheRegistry =>
+    createCacheRegistry({ directory: join(userData, 'cache'), origin, credentials, workerScript: paths.cacheWorker })
+  let cache = openCache()
+
+  const updates = createUpdateCoordinator({
+    async prepare() {
+      await neighbours.prepareUpdate?.()
+      await cache.close()
+    },
+    async recover() {
+      await cache.close()
+      cache = openCache()
+      await neighbours.recoverUpdate?.()
+    },
+  })
+  const isWindows = app.platform === 'win32'
+  const updater = createAppUpdater({
+    platform: updatePlatformFor(app.platform),
+    version: app.version,
+    supported: identity.updates && app.isPackaged && platform.updateFramework.isSupported,
+    installed: !isWindows || existsSync(join(dirname(app.interpreter), '..', 'Update.exe')),
+    openInstaller: isWindows ? () => platform.opener.openAddress(installerUrl()) : undefined,
+    download: app.platform === 'darwin' ? createUpdateDownloadBridge(httpFetch) : undefined,
+    record: createUpdateLog(app.folder('logs')),
+    beforeRestart: updates.beforeRestart,
+    restartFailed: updates.restartFailed,
+    native: platform.updateFramework,
+    fetch: platformFetch,
+    changed(status) {
+      const open = page()
+      if (open) sendPageEvent(open, 'onAppUpdate', status)
+    },
+    now: () => performance.now(),
+  })
+
+  function sessionChanged(status: SessionStatus): void {
+    followSessionChange(status, {
+      ...neighbours.sessionSteps,
+      setBackgroundThrottling: (on) => mainWindow?.window.setBackgroundThrottling(on),
+      closeStreams: () => streams.close(),
+      resetNotifications: notifications.sessionChanged,
+      announce: () =>
+        navigation.sessionChanged(() => {
+          const open = page()
+          if (open) sendPageEvent(open, 'onSession', sessionSnapshot())
+        }),
+    })
+  }
+
+  const handlers = createBridgeHandlers({
+    platform,
+    origin,
+    scheme: identity.scheme,
+    session,
+    navigation,
+    notifications,
+    requests,
+    runRequest: createRequestProxy({
+      origin,
+      credentials,
+      signOut: session.signOut,
+      platformFetch,
+      httpFetch,
+      isPackaged: app.isPackaged,
+    }),
+    streams,
+    browserPages: createBrowserPages({ origin, client, credentials, openAddress: platform.opener.openAddress }),
+    updater,
+    appearance,
+    cache: () => cache,
+    mainWindow: () => mainWindow,
+    sessionSnapshot,
+    sendFrame,
+    signedOut: async () => neighbours.signedOut?.(),
+  })
+
+  const openMainWindow = singleFlight(async () => {
+    await createMainWindow({
+      platform,
+      identity,
+      apiOrigin: origin,
+      pageFolder: paths.pageFolder,
+      operations: operationNames.filter((name) => name !== 'notifyAgent' || platform.notifier.isSupported()),
+      appearance,
+      hasOrganization: () => Boolean(credentials()?.organizationId),
+      opened(main) {
+        mainWindow = main
+        answerCalls(main.window.page, handlers)
+      },
+      closed(main) {
+        if (mainWindow === main) mainWindow = null
+      },
+      closePageWork() {
+        streams.close()
+        neighbours.closePageWork?.()
+      },
+      forgetRequests: requests.forget,
+      connectDevice: () => neighbours.connectDevice?.(),
+      disconnectDevice: () => neighbours.disconnectDevice?.(),
+      track: quitTracker.track,
+    })
+  })
+  const ensureMainWindow = async () => {
+    if (!mainWindow) await openMainWindow()
+  }
+
+  let isReady = false
+  /** Brings the window forward, and back when it was minimised. */
+  async function revealMainWindow(): Promise<void> {
+    if (!isReady) return
+    await ensureMainWindow()
+    const window = mainWindow?.window
+    if (!window) return
+    if (window.isMinimized()) await window.restore()
+    await window.show()
+    await window.focus()
+  }
+
+  function openDeepLink(link: string): void {
+    if (navigation.open(link)) ignoreFailure(revealMainWindow())
+  }
+
+  return {
+    platform,
+    identity,
+    neighbours,
+    session,
+    navigation,
+    notifications,
+    streams,
+    updates,
+    updater,
+    quitTracker,
+    closeCache: () => cache.close(),
+    ensureMainWindow,
+    revealMainWindow,
+    openDeepLink,
+    /** From now on links and further starts may open the window. */
+    becomeReady: () => void (isReady = true),
+  }
+}

@@ -1,0 +1,35 @@
+import { resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { createLinuxPlatform } from '#platform/linux/create-platform.ts'
+import manifest from '../../package.json' with { type: 'json' }
+import { chooseRole } from './setup/roles.ts'
+import { chooseSecretStoreBackend } from './setup/secret-store-backend.ts'
+
+const isBundled = !import.meta.url.endsWith('.ts')
+const beside = (path: string) => new URL(path, import.meta.url)
+const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const paths = isBundled
+  ? { pageFolder: fileURLToPath(beside('../ui')), cacheWorker: beside('./cache-worker.mjs') }
+  : { pageFolder: resolve(buildFolder, 'ui'), cacheWorker: beside('../cache-worker/main.ts') }
+
+async function start(): Promise<void> {
+  if (process.platform !== 'linux') throw new Error('This build of Quillmar runs on Linux.')
+  const platform = createLinuxPlatform({
+    version: manifest.version,
+    // Replaced by its value when a package is built.
+    isPackaged: process.env.QUILLMAR_PACKAGED === '1',
+    resourcesFolder: fileURLToPath(beside(isBundled ? '../resources' : '../../resources')),
+  })
+  chooseSecretStoreBackend(platform.app, process.platform, process.env)
+  const role = chooseRole(platform.app.arguments, process.platform)
+  if (role !== 'application') throw new Error(`This build of Quillmar has no ${role} process.`)
+  const { startApplication } = await import('./application.ts')
+  await startApplication(platform, paths)
+}
+
+try {
+  await start()
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  process.exit(1)
+}

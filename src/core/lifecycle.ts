@@ -1,0 +1,62 @@
+import type { Core } from './composition.ts'
+import { ignoreFailure } from './ignore-failure.ts'
+
+const updateCheckInterval = 30 * 60 * 1000
+
+/** Answers what the desktop and the person do to the application as a whole. */
+export function followApplicationEvents(core: Core): void {
+  const { platform, identity, neighbours, updates, quitTracker, notifications } = core
+  const { app } = platform
+  let hasClosedAllWindows = false
+
+  app.onSecondInstance((args) => {
+    for (const link of linksAmong(args, identity.scheme)) core.openDeepLink(link)
+    ignoreFailure(core.revealMainWindow())
+  })
+  app.onAllWindowsClosed(() => {
+    if (app.platform === 'darwin') return
+    hasClosedAllWindows = true
+    app.quit()
+  })
+  app.onBeforeQuit((request) => {
+    notifications.clear()
+    if (updates.handlesQuit(request)) return
+    quitTracker.beforeQuit(
+      request,
+      () => Promise.allSettled([core.closeCache(), neighbours.beforeQuit?.()]),
+      app.quit,
+      () => updates.blocksActions || hasClosedAllWindows || !neighbours.confirmQuit || neighbours.confirmQuit(),
+    )
+  })
+  app.onWillQuit(() => neighbours.willQuit?.())
+}
+
+function linksAmong(args: readonly string[], scheme: string): readonly string[] {
+  return args.filter((argument) => argument.startsWith(`${scheme}:`))
+}
+
+/** From a wired core to an open window. */
+export async function becomeReady(core: Core): Promise<void> {
+  const { platform, identity, session, navigation, streams, updater, neighbours } = core
+  const { app, power } = platform
+
+  power.onResume(() => {
+    if (session.getStatus().state === 'signed_in') {
+      streams.reconnect()
+      neighbours.resumed?.()
+    }
+    ignoreFailure(updater.check())
+  })
+  await session.restore()
+  if (app.isPackaged) ignoreFailure(app.registerScheme(identity.scheme, identity.name))
+  for (const link of linksAmong(app.arguments, identity.scheme)) navigation.open(link)
+  core.becomeReady()
+  await core.ensureMainWindow()
+
+  if (!app.hasSwitch('squirrel-firstrun')) ignoreFailure(updater.check())
+  const timer = setInterval(() => ignoreFailure(updater.check()), updateCheckInterval).unref()
+  app.onWillQuit(() => {
+    clearInterval(timer)
+    updater.dispose()
+  })
+}

@@ -1,0 +1,159 @@
+import type { SessionStatus, SignInStep } from '#bridge/records.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
+import type { SessionCredentials } from './credentials.ts'
+import type { SignInApi, SignInIntent } from './sign-in-api.ts'
+import type { SessionStorage } from './stored-session.ts'
+
+export const signInErrorMessages: Record<SignInStep, string> = {
+  preparation: 'This computer could not finish disconnecting. Restart Quillmar and try again.',
+  connection: 'Could not reach Quillmar. Check your connection and try again.',
+  browser: 'Could not open your browser. Check your default browser and try again.',
+  approval: 'Sign-in could not finish. Try again in your browser.',
+  storage: 'Could not save your sign-in. Restart Quillmar and try again.',
+}
+
+const restoreErrorMessage = 'Saved sign-in could not be opened. Sign in again.'
+
+interface SessionCollaborators {
+  readonly storage: SessionStorage
+  readonly api: SignInApi
+  openBrowser(address: string): Promise<void>
+  delay(ms: number, signal: AbortSignal): Promise<void>
+  now(): number
+  changed(status: SessionStatus): void
+  /** May refuse a change by throwing. */
+  beforeChange?(): void | Promise<void>
+  /** Tears down what belongs to the credentials that are about to go. */
+  beforeClear?(): void | Promise<void>
+}
+
+export interface SessionController {
+  getStatus(): SessionStatus
+  getCredentials(): SessionCredentials | null
+  /** Never rejects: the outcome is the status. */
+  restore(): Promise<void>
+  /** Settles when the flow has ended in any way; never rejects: the outcome is the status. */
+  signIn(intent?: SignInIntent): Promise<void>
+  /** Rejects when the sign-out was refused. */
+  signOut(): Promise<void>
+}
+
+export function createSessionController(collaborators: SessionCollaborators): SessionController {
+  const { storage, api, openBrowser, delay, now, changed, beforeChange, beforeClear } = collaborators
+  const storageSteps = createSerialQueue()
+  let credentials: SessionCredentials | null = null
+  let status: SessionStatus = { state: 'signed_out' }
+  /** Whoever finds it moved after a wait was overtaken, and touches nothing any more. */
+  let revision = 0
+  let activeFlow: AbortController | null = null
+  let pendingSignOut: Promise<void> | null = null
+
+  function setStatus(next: SessionStatus): void {
+    status = next
+    changed(next)
+  }
+
+  function hold(next: SessionCredentials): void {
+    credentials = next
+    setStatus({ state: 'signed_in', userId: next.userId, organizationId: next.organizationId })
+  }
+
+  async function signOutSettled(): Promise<void> {
+    while (pendingSignOut) await pendingSignOut.catch(() => undefined)
+  }
+
+  async function restore(): Promise<void> {
+    await signOutSettled()
+    const ownRevision = ++revision
+    try {
+      const stored = await storage.read()
+      if (revision !== ownRevision) return
+      if (stored) return hold(stored)
+      credentials = null
+      setStatus({ state: 'signed_out' })
+    } catch {
+      if (revision === ownRevision) setStatus({ state: 'error', message: restoreErrorMessage })
+    }
+  }
+
+  async function runFlow(
+    intent: SignInIntent,
+    signal: AbortSignal,
+    isOvertaken: () => boolean,
+    enter: (step: SignInStep) => void,
+  ): Promise<void> {
+    await beforeChange?.()
+    if (isOvertaken()) return
+    if (credentials) await beforeClear?.()
+    if (isOvertaken()) return
+    credentials = null
+    setStatus({ state: 'signing_in' })
+    await storageSteps.run(() => storage.clear())
+    if (isOvertaken()) return
+
+    enter('connection')
+    const started = await api.start(signal, intent)
+    if (isOvertaken()) return
+    const expiry = Date.parse(started.expiresAt)
+    if (!Number.isFinite(expiry)) throw new Error('Invalid login expiry')
+
+    enter('browser')
+    await openBrowser(started.verificationUrl)
+
+    enter('approval')
+    while (!isOvertaken()) {
+      if (now() >= expiry) throw new Error('Login expired')
+      const approved = await api.exchange(started, signal)
+      if (isOvertaken()) return
+      if (approved) {
+        enter('storage')
+        await storageSteps.run(() => (isOvertaken() ? undefined : storage.write(approved)))
+        if (!isOvertaken()) hold(approved)
+        return
+      }
+      await delay(Math.min(Math.max(started.pollSeconds, 1), 30) * 1000, signal)
+    }
+  }
+
+  async function signIn(intent: SignInIntent = 'signin'): Promise<void> {
+    await signOutSettled()
+    if (activeFlow) return
+    const flow = new AbortController()
+    activeFlow = flow
+    const ownRevision = ++revision
+    const isOvertaken = () => revision !== ownRevision
+    let step: SignInStep = 'preparation'
+    try {
+      await runFlow(intent, flow.signal, isOvertaken, (next) => (step = next))
+    } catch {
+      if (!isOvertaken()) setStatus({ state: 'error', step, message: signInErrorMessages[step] })
+    } finally {
+      if (activeFlow === flow) activeFlow = null
+    }
+  }
+
+  async function endSession(): Promise<void> {
+    // Asked first: a refused sign-out must leave a running sign-in alone.
+    await beforeChange?.()
+    revision++
+    activeFlow?.abort()
+    activeFlow = null
+    if (credentials) await beforeClear?.()
+    credentials = null
+    setStatus({ state: 'signed_out' })
+    await storageSteps.run(() => storage.clear())
+  }
+
+  return {
+    getStatus: () => status,
+    getCredentials: () => credentials && { ...credentials },
+    restore,
+    signIn,
+    signOut() {
+      pendingSignOut ??= endSession().finally(() => {
+        pendingSignOut = null
+      })
+      return pendingSignOut
+    },
+  }
+}

@@ -1,0 +1,29 @@
+import { installBridge, type BridgeStart } from '#bridge/install.ts'
+import { eventNames, type OperationName } from '#bridge/operations.ts'
+import type { PageScript } from '#platform/contract.ts'
+import { channelIdentityFor, channels, type Channel } from '#shared/channel-identity.ts'
+
+interface PageScriptOptions {
+  readonly apiOrigin: string
+  readonly channel: Channel
+  readonly platform: NodeJS.Platform
+  readonly hasManualDrag: boolean
+  readonly operations: readonly OperationName[]
+}
+
+/** What the page finds as its bridge before its own code runs. */
+export function createPageScript(options: PageScriptOptions): PageScript {
+  const { apiOrigin, channel, platform, hasManualDrag, operations } = options
+  const start: BridgeStart = {
+    operations,
+    events: eventNames,
+    arguments: [
+      `--quillmar-api-origin=${apiOrigin}`,
+      `--quillmar-channel=${channel}`,
+      ...(hasManualDrag ? ['--quillmar-manual-window-drag'] : []),
+    ],
+    platform,
+    names: Object.fromEntries(channels.map((each) => [each, channelIdentityFor(each).name])),
+  }
+  return { install: installBridge, start }
+}

@@ -1,0 +1,100 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { createInterface } from 'node:readline'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+const root = resolve(import.meta.dirname, '../..')
+
+export interface ApplicationOptions {
+  readonly origin: string
+  /** Keeps its data there; otherwise a folder of its own that goes with it. */
+  readonly dataFolder?: string
+  readonly switches?: readonly string[]
+  readonly env?: NodeJS.ProcessEnv
+}
+
+export interface Application {
+  readonly page: Page
+  readonly browser: Browser
+  readonly process: ChildProcess
+  readonly dataFolder: string
+  /** What the core wrote to standard output and error so far. */
+  output(): string
+  /** Ends it as Ctrl+C would. */
+  quit(): Promise<number | null>
+  kill(): Promise<void>
+}
+
+const testBrowser = join(import.meta.dirname, 'browser.mjs')
+
+const exitOf = (child: ChildProcess) =>
+  child.exitCode !== null || child.signalCode !== null
+    ? Promise.resolve(child.exitCode)
+    : new Promise<number | null>((done) => child.once('exit', (code) => done(code)))
+
+/** Starts the built application without a display and attaches to its window. */
+export async function startApplication(options: ApplicationOptions): Promise<Application> {
+  const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), 'quillmar-app-')))
+  const { XDG_CURRENT_DESKTOP: _, DISPLAY: __, ...env } = process.env
+  const child = spawn(
+    'npm',
+    [
+      'run',
+      '--silent',
+      'app',
+      '--',
+      `--device-app-data=${dataFolder}`,
+      '--headless',
+      '--remote-debugging-port=0',
+      ...(options.switches ?? []),
+    ],
+    {
+      cwd: root,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...env,
+        QUILLMAR_DESKTOP_ORIGIN: options.origin,
+        BROWSER: testBrowser,
+        ...options.env,
+      },
+    },
+  )
+  const lines: string[] = []
+  const address = await new Promise<string>((done, fail) => {
+    for (const stream of [child.stdout, child.stderr]) {
+      createInterface({ input: stream }).on('line', (line) => {
+        lines.push(line)
+        const found = /DevTools listening on (ws:\S+)/.exec(line)
+        if (found) done(found[1]!)
+      })
+    }
+    child.once('exit', (code) => fail(new Error(`The application ended with ${code}:\n${lines.join('\n')}`)))
+  })
+  const browser = await chromium.connectOverCDP(address)
+  const page = await ownPage(browser)
+  return {
+    page,
+    browser,
+    process: child,
+    dataFolder,
+    output: () => lines.join('\n'),
+    async quit() {
+      child.kill('SIGINT')
+      const code = await exitOf(child)
+      if (!options.dataFolder) await rm(dataFolder, { recursive: true, force: true })
+      return code
+    },
+    async kill() {
+      child.kill('SIGKILL')
+      await exitOf(child)
+    },
+  }
+}
+
+async function ownPage(browser: Browser): Promise<Page> {
+  const page = browser.contexts()[0]!.pages()[0]!
+  await page.waitForFunction(() => 'quillmar' in globalThis)
+  return page
+}

@@ -1,0 +1,16 @@
+import { defineConfig } from 'vitest/config'
+
+const isSoak = process.env.QUILLMAR_SOAK === '1'
+
+export default defineConfig({
+  test: {
+    name: 'window',
+    root: import.meta.dirname,
+    include: [isSoak ? '**/*.soak.ts' : '**/*.test.ts'],
+    environment: 'node',
+    testTimeout: isSoak ? 3_600_000 : 60_000,
+    hookTimeout: 60_000,
+    // Each file has a window and a service of its own; more at once only make every one of them slow.
+    maxWorkers: 3,
+  },
+})
