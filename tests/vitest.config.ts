@@ -8,6 +8,7 @@ export default defineConfig({
     root: import.meta.dirname,
     include: [isSoak ? '**/*.soak.ts' : '**/*.test.ts'],
     environment: 'node',
+    globalSetup: './support/global-setup.ts',
     testTimeout: isSoak ? 3_600_000 : 60_000,
     hookTimeout: 60_000,
     // Each file has a window and a service of its own; more at once only make every one of them slow.

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -87,7 +87,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       return code
     },
     async kill() {
-      child.kill('SIGKILL')
+      // npm stands between us and the core, and cannot pass this signal on.
+      spawnSync('pkill', ['-KILL', '-f', `core.mjs --device-app-data=${dataFolder}`])
       await exitOf(child)
     },
   }

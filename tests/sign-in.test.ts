@@ -1,0 +1,75 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test, vi } from 'vitest'
+import { readSavedState } from '../service/sessions.ts'
+import { buildHouse, call } from './support/house.ts'
+
+const session = (house: { dataFolder: string }) => join(house.dataFolder, 'Quillmar Dev', 'session.bin')
+
+test('stays signed in after a restart, in the same place, and keeps the token to itself', async () => {
+  const stateFile = join(await mkdtemp(join(tmpdir(), 'quillmar-service-')), 'state.json')
+  const house = await buildHouse({ stateFile })
+  const first = await house.start()
+  expect(await call(first, 'status')).toMatchObject({ state: 'signed_out' })
+  await call(first, 'signIn')
+  expect(await call(first, 'status')).toMatchObject({ state: 'signed_in', organizationId: 'org_tern' })
+  await first.page.evaluate(() => localStorage.setItem('kept', 'yes'))
+  const cdp = await first.page.context().newCDPSession(first.page)
+  const { windowId } = await cdp.send('Browser.getWindowForTarget')
+  await cdp.send('Browser.setWindowBounds', { windowId, bounds: { left: 40, top: 30, width: 1010, height: 705 } })
+  await vi.waitFor(() => expect(existsSync(join(house.dataFolder, 'Quillmar Dev', 'window.json'))).toBe(true))
+  const answer = await call(first, 'request', { method: 'GET', path: '/api/v1/me' })
+  expect(answer).toMatchObject({ status: 200 })
+  await first.quit()
+
+  const [token] = Object.keys(readSavedState(stateFile).tokens!)
+  const { stdout } = await promisify(execFile)('grep', ['-rl', token!, house.dataFolder]).catch(
+    (error: { stdout: string }) => error,
+  )
+  expect(stdout).toBe('')
+
+  const second = await house.start()
+  expect(await call(second, 'status')).toMatchObject({ state: 'signed_in', userId: 'user_ada' })
+  expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
+  expect(second.output()).toContain('{"x":40,"y":30,"width":1010,"height":705}')
+  await call(second, 'signOut')
+  expect(existsSync(session(house))).toBe(false)
+})
+
+test.each([
+  ['deny', 'approval', 'Sign-in could not finish. Try again in your browser.'],
+  ['expire', 'approval', 'Sign-in could not finish. Try again in your browser.'],
+] as const)('a sign-in that the service answers with "%s" ends at its step', async (mode, step, message) => {
+  const house = await buildHouse()
+  house.service.faults.set({ signIn: mode })
+  const application = await house.start()
+  await call(application, 'signIn')
+  expect(await call(application, 'status')).toMatchObject({ state: 'error', step, message })
+})
+
+test('a waiting sign-in can be cancelled', async () => {
+  const house = await buildHouse()
+  const application = await house.start({ env: { APPROVE_SIGN_IN: 'no' } })
+  const flow = call(application, 'signIn')
+  await vi.waitFor(() => expect(house.service.log.find('exchange').length).toBeGreaterThan(0))
+  await call(application, 'signOut')
+  await flow
+  expect(await call(application, 'status')).toMatchObject({ state: 'signed_out' })
+  expect(await house.openedAddresses()).toEqual([expect.stringContaining(`${house.origin}/auth/cli?`)])
+})
+
+test('without a keyring nothing is signed in and nothing is written', async () => {
+  const house = await buildHouse()
+  const application = await house.start({ env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } })
+  await call(application, 'signIn')
+  expect(await call(application, 'status')).toMatchObject({
+    state: 'error',
+    step: 'storage',
+    message: 'Could not save your sign-in. Restart Quillmar and try again.',
+  })
+  expect(existsSync(session(house))).toBe(false)
+})
