@@ -1,0 +1,56 @@
+import { pageOf } from './http.ts'
+import { type Agent, type Conversation, isActive, type Organization, type User } from './workspace.ts'
+import { membershipId } from './service.ts'
+
+interface Reader {
+  readonly user: User
+  readonly organization: Organization
+  readonly agent: Agent
+  readonly pageSize: number
+}
+
+/** One conversation as its readers get it: the newest messages, or those before a cursor. */
+export function conversationRecord(
+  { user, organization, agent, pageSize }: Reader,
+  conversation: Conversation,
+  {
+    cursor,
+    runId,
+    inputRunId,
+  }: { cursor?: string | undefined; runId?: string | undefined; inputRunId?: string | null | undefined } = {},
+): object {
+  // A cursor counts from the start, so that it keeps its place while messages arrive.
+  const end = cursor === undefined ? conversation.messages.length : Number(cursor)
+  const { items: messages } = pageOf(conversation.messages.slice(0, end), String(Math.max(0, end - pageSize)), pageSize)
+  const active = isActive(conversation.active) ? conversation.active : null
+  const run = (runId ? conversation.runs.get(runId) : null) ?? active ?? [...conversation.runs.values()].at(-1) ?? null
+  const isOpen = agent.status === 'active'
+  return {
+    conversation_id: conversation.id,
+    messages,
+    older_cursor: end > pageSize ? String(end - pageSize) : null,
+    pending_inputs: conversation.held.map(({ message }) => message),
+    can_send: isOpen,
+    can_queue_input: isOpen,
+    has_active_run: active !== null,
+    run: run && { run_id: run.run_id, status: run.status, error: run.error ?? null },
+    in_flight_run: active && { run_id: active.run_id, text: conversation.streamed },
+    active_run_ids: active ? [active.run_id] : [],
+    ...(inputRunId !== undefined && { input_run_id: inputRunId }),
+    thread: conversation.parentId
+      ? {
+          id: conversation.id,
+          title: conversation.title,
+          parent_conversation_id: conversation.parentId,
+          execution: null,
+        }
+      : null,
+    device_activities: [],
+    image_generations: [],
+    pending_question: null,
+    requester_membership_id: membershipId(user, organization),
+    model: agent.model,
+    default_model: agent.model,
+    supports_browser_context: false,
+  }
+}

@@ -1,0 +1,176 @@
+import { createAdaptorServer, type HttpBindings } from '@hono/node-server'
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
+import { Hono } from 'hono'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { addAgentRoutes } from './agents.ts'
+import { addAttachmentRoutes } from './attachments.ts'
+import { addComposerDataRoutes } from './composer-data.ts'
+import { addDeviceRoutes } from './devices.ts'
+import { addIntegrationRoutes } from './integrations.ts'
+import { addLibraryRoutes } from './library.ts'
+import { addLocalThreadRoutes } from './local-threads.ts'
+import { addRelayFileRoutes } from './relay-files.ts'
+import { addSettingsRoutes } from './settings.ts'
+import { addTeamAppRoutes } from './team-apps.ts'
+import { addThreadRoutes } from './threads.ts'
+import { addWebRoutes } from './web-pages.ts'
+import { addWorkflowProposalRoutes } from './workflow-proposals.ts'
+import { addAuthRoutes } from './auth.ts'
+import { addControlRoutes } from './control.ts'
+import { addConversationRoutes } from './conversations.ts'
+import { createDemoWorkspace, type DemoOptions } from './demo/workspace.ts'
+import { createFaults, type Faults, type RequestFault } from './faults.ts'
+import { type Api, type Env, json, Refusal } from './http.ts'
+import { addInputRoutes } from './inputs.ts'
+import { addMeRoutes } from './me.ts'
+import { createRequestLog, type LoggedRequest, type RequestLog } from './request-log.ts'
+import { createRuns, type Pace } from './runs.ts'
+import type { Service } from './service.ts'
+import { createSessions } from './sessions.ts'
+import { createStreams } from './streams.ts'
+import type { Workspace } from './workspace.ts'
+
+export interface StandInOptions extends DemoOptions {
+  /** Keeps the sign-ins across restarts. */
+  readonly stateFile?: string
+  readonly pace?: Partial<Pace>
+  readonly historyPageSize?: number
+}
+
+export interface StandInService {
+  readonly app: Api
+  readonly fetch: (request: Request) => Response | Promise<Response>
+  readonly faults: Faults
+  readonly log: RequestLog
+  readonly state: Workspace
+  /** Sends an event to everybody who follows the conversation, for scripted streams. */
+  publish(agentId: string, conversationId: string, kind: string, data: object): void
+  /** 0 takes any free port. */
+  listen(port?: number): Promise<{ readonly origin: string; close(): Promise<void> }>
+}
+
+const wait = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms))
+
+export function createStandInService(options: StandInOptions = {}): StandInService {
+  const faults = createFaults()
+  const log = createRequestLog()
+  const streams = createStreams(faults)
+  const runs = createRuns(streams, faults, { deltaMs: 28, work: 1, ...options.pace })
+  const workspace = createDemoWorkspace(options)
+  const service: Service = {
+    workspace,
+    sessions: createSessions(options.stateFile),
+    faults,
+    log,
+    streams,
+    runs,
+    historyPageSize: options.historyPageSize ?? 80,
+    accepted: new Map(),
+  }
+
+  const app: Api = new Hono<Env>()
+  const cut = (bindings: Partial<HttpBindings>): Response => {
+    if (!bindings.incoming) throw new TypeError('fetch failed')
+    bindings.incoming.socket.destroy()
+    return RESPONSE_ALREADY_SENT
+  }
+  const refusalOf = ({ status = 503, code, error = 'The service is not available.' }: RequestFault) =>
+    json({ error, ...(code && { code }) }, status)
+
+  app.use(async (c, next) => {
+    if (c.req.path.startsWith('/_')) return next()
+    const { method, path } = c.req
+    const key = c.req.header('Idempotency-Key')
+    const entry: LoggedRequest = {
+      at: new Date().toISOString(),
+      method,
+      path,
+      query: c.req.query(),
+      ...(key && { key }),
+      status: 0,
+      closed: false,
+    }
+    log.add(entry)
+    const { outgoing } = c.env ?? {}
+    outgoing?.once('close', () => (entry.closed = !outgoing.writableFinished))
+
+    if (faults.current.unreachable) return cut(c.env)
+    const fault = faults.take(method, path)
+    if (fault?.do === 'cut-before') return cut(c.env)
+    if (fault?.do === 'slow') await wait(fault.ms ?? 3000)
+    if (fault?.do === 'redirect') return c.redirect(fault.location ?? 'https://elsewhere.example/')
+    if (fault?.do === 'answer') {
+      entry.status = fault.status ?? 503
+      return refusalOf(fault)
+    }
+    await next()
+    if (fault?.do === 'cut-after' || faults.current.unreachable) {
+      c.res = cut(c.env)
+      return
+    }
+    entry.status = c.res.status
+  })
+
+  app.onError((error) => {
+    if (error instanceof Refusal) return json(error.body, error.status)
+    console.error(error)
+    return json({ error: 'The stand-in service broke down.' }, 500)
+  })
+  app.notFound((c) => {
+    console.error(`Unknown request: ${c.req.method} ${c.req.path}`)
+    return json({ error: `The stand-in service does not know ${c.req.method} ${c.req.path}` }, 404)
+  })
+
+  for (const addRoutes of [
+    addAuthRoutes,
+    addMeRoutes,
+    addAgentRoutes,
+    addConversationRoutes,
+    addInputRoutes,
+    addControlRoutes,
+    addAttachmentRoutes,
+    addComposerDataRoutes,
+    addDeviceRoutes,
+    addIntegrationRoutes,
+    addLibraryRoutes,
+    addLocalThreadRoutes,
+    addRelayFileRoutes,
+    addSettingsRoutes,
+    addTeamAppRoutes,
+    addThreadRoutes,
+    addWebRoutes,
+    addWorkflowProposalRoutes,
+  ])
+    addRoutes(app, service)
+
+  return {
+    app,
+    fetch: (request) => app.fetch(request),
+    faults,
+    log,
+    state: workspace,
+    publish(agentId, conversationId, kind, data) {
+      const agent = workspace.organizations.flatMap(({ agents }) => agents).find(({ id }) => id === agentId)
+      const conversation = agent?.conversations.get(conversationId)
+      if (!conversation) throw new Error(`No conversation ${conversationId} of ${agentId}`)
+      streams.publish(conversation, kind, data)
+    },
+    async listen(port = 0) {
+      const server = createAdaptorServer({ fetch: app.fetch }) as Server
+      await new Promise<void>((resolve, reject) => {
+        server.once('error', reject)
+        server.listen(port, '127.0.0.1', resolve)
+      })
+      return {
+        origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+        close: () =>
+          new Promise((resolve) => {
+            runs.dispose()
+            server.close(() => resolve())
+            server.closeAllConnections()
+          }),
+      }
+    },
+  }
+}

@@ -1,0 +1,124 @@
+import {
+  type Agent,
+  type Device,
+  mainConversationId,
+  type Organization,
+  type TeamApp,
+  type User,
+  type Workspace,
+} from '../workspace.ts'
+import { createAgent, writeConversation } from './build.ts'
+import { createManyAgents, createManyLines } from './bulk.ts'
+import { createDemoAgents } from './agents.ts'
+
+export interface DemoOptions {
+  /** So many agents in all, for measurements. */
+  readonly agents?: number
+  /** So many messages in the first agent's main conversation. */
+  readonly messages?: number
+  /** A workspace where nobody has made an agent yet. */
+  readonly empty?: boolean
+}
+
+const users: readonly User[] = [
+  {
+    id: 'user_ada',
+    name: 'Ada Holm',
+    email: 'ada@tern.example',
+    picture_url: null,
+    superadmin: false,
+    organizationIds: ['org_tern', 'org_studio'],
+  },
+  {
+    id: 'user_ines',
+    name: 'Ines Falk',
+    email: 'ines@tern.example',
+    picture_url: null,
+    superadmin: false,
+    organizationIds: ['org_studio'],
+  },
+  {
+    id: 'user_noor',
+    name: 'Noor Aziz',
+    email: 'noor@new.example',
+    picture_url: null,
+    superadmin: false,
+    organizationIds: [],
+  },
+]
+
+const laptop = (): Device => ({
+  id: 'device_registration_ada_laptop',
+  name: 'Ada’s laptop',
+  platform: 'linux',
+  architecture: 'x64',
+  channel: 'dev',
+  environment: 'demo',
+  native_device_id: 'ada0'.repeat(16),
+  pairing_generation: 1,
+  revoked_at: null,
+  connection_status: 'offline',
+  connection_checked_at: new Date().toISOString(),
+  scheduled_check_ins: false,
+  project_visibility: { mode: 'all', folders: [], version: 1 },
+  user_browser_access: 'off',
+  control_delivery_policy: { restricted: false, version: 1 },
+  control_spawn_policy: { max_agents: 2, repositories: [], version: 1 },
+})
+
+const teamApps: readonly TeamApp[] = [
+  {
+    id: 'site_fare_board',
+    title: 'Fare board',
+    description: 'Today’s fares on one page',
+    url: 'https://fares.tern.example/',
+    author: { id: 'agent_pricing_watch', name: 'Pricing Watch' },
+    can_message_author: true,
+    conversation_id: 'main',
+    deployments_count: 7,
+  },
+]
+
+export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
+  const images: Workspace['images'] = new Map()
+  let agents: Agent[] = options.empty ? [] : createDemoAgents(images)
+  if (options.agents !== undefined) agents = createManyAgents(agents, options.agents, images)
+  const [first] = agents
+  if (first && options.messages !== undefined)
+    first.conversations.set(
+      mainConversationId,
+      writeConversation(first.id, mainConversationId, first.name, createManyLines(options.messages), {
+        endedMinutesAgo: 5,
+        pictures: images,
+      }),
+    )
+  const studio = createAgent({
+    name: 'Paper Lantern',
+    role: 'Keeps the studio’s books and its promises',
+    preview: 'The March invoices are out',
+    avatar: { shape: 'squircle', palette: 'buttercup', topping: 'none' },
+  })
+  const organizations: Organization[] = [
+    {
+      id: 'org_tern',
+      slug: 'tern',
+      name: 'Tern Ferries',
+      agents,
+      devices: [laptop()],
+      deviceGrants: [],
+      allAgentsAccess: new Set(),
+      teamApps,
+    },
+    {
+      id: 'org_studio',
+      slug: 'studio',
+      name: 'Lantern Studio',
+      agents: [studio],
+      devices: [],
+      deviceGrants: [],
+      allAgentsAccess: new Set(),
+      teamApps: [],
+    },
+  ]
+  return { users, organizations, attachments: new Map(), images }
+}

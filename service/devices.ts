@@ -1,0 +1,158 @@
+import { z } from 'zod'
+import {
+  type Api,
+  type Call,
+  json,
+  optionalText,
+  organizationPath,
+  pageOf,
+  readBody,
+  readQuery,
+  Refusal,
+  text,
+} from './http.ts'
+import { organizationOf, type Service, userOf } from './service.ts'
+import { type Device, type DeviceGrant, newId } from './workspace.ts'
+
+const devicePath = `${organizationPath}/devices/:device`
+const pageSize = 50
+const capabilities = z.array(z.enum(['files', 'processes', 'harnesses', 'browser', 'computer'])).min(1)
+
+/** The organization's computers and what agents may do on them. */
+export function addDeviceRoutes(api: Api, service: Service): void {
+  const deviceOf = (c: Call): Device => {
+    const device = organizationOf(service, c).devices.find(({ id }) => id === c.req.param('device'))
+    if (!device || device.revoked_at) throw new Refusal(404, 'The computer does not exist.')
+    return device
+  }
+
+  api.get(`${organizationPath}/devices`, (c) => {
+    const { cursor } = readQuery(c, { cursor: optionalText })
+    const devices = organizationOf(service, c).devices.filter(({ revoked_at }) => !revoked_at)
+    const { items, next } = pageOf(devices, cursor, pageSize)
+    return json({ devices: items, next_cursor: next, execution_available: false })
+  })
+
+  const changes = <T extends z.ZodRawShape>(
+    path: string,
+    members: T,
+    change: (device: Device, body: z.infer<z.ZodObject<T>>) => Partial<Device>,
+  ) =>
+    api.post(`${devicePath}/${path}`, async (c) => {
+      const body = await readBody(c, members)
+      const device = deviceOf(c)
+      const changed = change(device, body)
+      Object.assign(device, changed)
+      return json({ device: { ...device, ...changed } })
+    })
+
+  const next = (policy: { version: number }, expected: number) => {
+    if (expected !== policy.version) throw new Refusal(409, 'This setting changed. Reload it and try again.')
+    return policy.version + 1
+  }
+
+  changes('rename', { name: text.trim().min(1).max(255) }, (_, { name }) => ({ name }))
+  changes('revoke', {}, () => ({ revoked_at: new Date().toISOString() }))
+  changes('retry_control', {}, () => ({}))
+  changes('scheduled_check_ins', { enabled: z.boolean() }, (_, { enabled }) => ({ scheduled_check_ins: enabled }))
+  changes('user_browser_access', { access: z.enum(['off', 'agent_tabs', 'all_tabs']) }, (_, { access }) => ({
+    user_browser_access: access,
+  }))
+  changes(
+    'control_delivery_policy',
+    { restricted: z.boolean(), version: z.number() },
+    (device, { restricted, version }) => ({
+      control_delivery_policy: { restricted, version: next(device.control_delivery_policy, version) },
+    }),
+  )
+  changes(
+    'control_spawn_policy',
+    { max_agents: z.number().int().nullable(), repositories: z.unknown(), version: z.number() },
+    (device, { version, ...policy }) => ({
+      control_spawn_policy: { ...policy, version: next(device.control_spawn_policy, version) },
+    }),
+  )
+  changes(
+    'project_visibility',
+    { mode: z.enum(['all', 'selected']), folders: z.array(text), version: z.number() },
+    (device, { version, ...policy }) => ({
+      project_visibility: { ...policy, version: next(device.project_visibility, version) },
+    }),
+  )
+
+  api.get(`${devicePath}/control_messages`, (c) => {
+    readQuery(c, { cursor: optionalText })
+    deviceOf(c)
+    return json({ messages: [], next_cursor: null })
+  })
+
+  const grantsOf = (c: Call) => {
+    const { id } = deviceOf(c)
+    return organizationOf(service, c).deviceGrants.filter(({ deviceId }) => deviceId === id)
+  }
+
+  api.get(`${devicePath}/grants`, (c) => {
+    const { cursor } = readQuery(c, { cursor: optionalText })
+    const organization = organizationOf(service, c)
+    const user = userOf(service, c)
+    const record = ({ deviceId: _deviceId, ...grant }: DeviceGrant) => ({
+      ...grant,
+      agent_name: organization.agents.find(({ id }) => id === grant.agent_id)?.name ?? null,
+      principal_name: user.name,
+      can_edit: true,
+      can_revoke: true,
+    })
+    const { items, next: following } = pageOf(grantsOf(c).map(record), cursor, pageSize)
+    return json({
+      grants: items,
+      active_grants: items.filter(({ revoked_at }) => !revoked_at),
+      agent_choices: organization.agents.map(({ id, name }) => ({ id, name, principal_id: user.id })),
+      all_agents_access: organization.allAgentsAccess.has(deviceOf(c).id),
+      next_cursor: following,
+    })
+  })
+
+  api.post(`${devicePath}/grants`, async (c) => {
+    const body = await readBody(c, { agent_id: text, principal_id: optionalText, capabilities })
+    const device = deviceOf(c)
+    organizationOf(service, c).deviceGrants.push({
+      id: newId('device_grant'),
+      deviceId: device.id,
+      agent_id: body.agent_id,
+      principal_id: body.principal_id ?? userOf(service, c).id,
+      capabilities: body.capabilities,
+      revision: 1,
+      revoked_at: null,
+    })
+    return json({}, 201)
+  })
+
+  api.post(`${devicePath}/grants/all_agents`, async (c) => {
+    const { enabled } = await readBody(c, { enabled: z.boolean() })
+    const { allAgentsAccess } = organizationOf(service, c)
+    if (enabled) allAgentsAccess.add(deviceOf(c).id)
+    else allAgentsAccess.delete(deviceOf(c).id)
+    return json({})
+  })
+
+  const grantOf = (c: Call): DeviceGrant => {
+    const grant = grantsOf(c).find(({ id }) => id === c.req.param('grant'))
+    if (!grant) throw new Refusal(404, 'The permission does not exist.')
+    return grant
+  }
+
+  api.post(`${devicePath}/grants/:grant/revise`, async (c) => {
+    const body = await readBody(c, { revision: z.number(), capabilities })
+    const grant = grantOf(c)
+    if (body.revision !== grant.revision) throw new Refusal(409, 'This permission changed. Reload it and try again.')
+    grant.capabilities = body.capabilities
+    grant.revision += 1
+    return json({})
+  })
+
+  api.post(`${devicePath}/grants/:grant/revoke`, async (c) => {
+    await readBody(c, {})
+    grantOf(c).revoked_at = new Date().toISOString()
+    return json({})
+  })
+}

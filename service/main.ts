@@ -1,0 +1,37 @@
+import { parseArgs } from 'node:util'
+import { createStandInService } from './create-service.ts'
+import { readSavedState, writeSavedState } from './sessions.ts'
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string', default: process.env.QUILLMAR_SERVICE_PORT },
+    state: { type: 'string', default: process.env.QUILLMAR_SERVICE_STATE },
+    agents: { type: 'string' },
+    messages: { type: 'string' },
+    'page-size': { type: 'string' },
+    speed: { type: 'string', default: process.env.QUILLMAR_SERVICE_SPEED ?? '1' },
+    empty: { type: 'boolean' },
+  },
+})
+
+const stateFile = values.state
+const service = createStandInService({
+  ...(stateFile && { stateFile }),
+  ...(values.agents && { agents: Number(values.agents) }),
+  ...(values.messages && { messages: Number(values.messages) }),
+  ...(values['page-size'] && { historyPageSize: Number(values['page-size']) }),
+  ...(values.empty && { empty: true }),
+  pace: { deltaMs: 28 / Number(values.speed), work: 1 / Number(values.speed) },
+})
+const port = Number(values.port ?? (stateFile && readSavedState(stateFile).port) ?? 0)
+const listening = await service.listen(port)
+if (stateFile) writeSavedState(stateFile, { port: Number(new URL(listening.origin).port) })
+console.log(`Stand-in service: ${listening.origin}`)
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  process.once(signal, () => {
+    listening.close().then(
+      () => process.exit(0),
+      () => process.exit(1),
+    )
+  })

@@ -1,0 +1,33 @@
+export interface LoggedRequest {
+  readonly at: string
+  readonly method: string
+  readonly path: string
+  readonly query: Readonly<Record<string, string | undefined>>
+  readonly key?: string
+  /** 0 until the request is answered, and for good when the line was cut. */
+  status: number
+  /** The client left before the answer was complete. */
+  closed: boolean
+}
+
+export interface RequestLog {
+  add(request: LoggedRequest): void
+  /** The requests whose method and path hold the piece, such as `POST /inputs`. */
+  find(piece?: string): LoggedRequest[]
+  clear(): void
+}
+
+export function createRequestLog(limit = 20_000): RequestLog {
+  const requests: LoggedRequest[] = []
+  return {
+    add(request) {
+      requests.push(request)
+      if (requests.length > limit) requests.shift()
+    },
+    find(piece = '') {
+      const [method, path] = piece.includes(' ') ? piece.split(' ') : ['', piece]
+      return requests.filter((one) => one.method.startsWith(method!) && one.path.includes(path!))
+    },
+    clear: () => void requests.splice(0),
+  }
+}
