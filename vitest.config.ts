@@ -20,6 +20,8 @@ export default defineConfig({
       {
         ...pageBuild,
         plugins: [react(), tailwindcss()],
+        // Found up front: a package met in the middle of a run would reload every open test.
+        optimizeDeps: { entries: ['src/ui/**/*.{ts,tsx}'] },
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],

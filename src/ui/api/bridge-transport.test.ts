@@ -1,0 +1,84 @@
+import { expect, test, vi } from 'vitest'
+import type { BridgedRequest, BridgedResponse } from '#bridge/records.ts'
+import { TavApiError } from '#shared/api-error.ts'
+import { inlineImageAccept } from '#shared/inline-media.ts'
+import { createBridgeSend, type RequestBridge } from './bridge-transport.ts'
+import { createApiRequest } from './request.ts'
+
+const answer = (status: number, body = ''): BridgedResponse => ({
+  status,
+  headers: { 'Content-Type': 'application/json' },
+  body: new TextEncoder().encode(body),
+})
+
+function bridgeAnswering(response: BridgedResponse) {
+  const sent: BridgedRequest[] = []
+  const bridge: RequestBridge = {
+    request: async (request) => {
+      sent.push(request)
+      return response
+    },
+  }
+  return { sent, request: createApiRequest(createBridgeSend(bridge)) }
+}
+
+const agent = { organization_id: 'org_1', id: 'agent_1' }
+const path = '/api/v1/organizations/org_1/agents/agent_1'
+
+test.each([
+  [
+    'GET /agents/{id}',
+    { query: { cursor: undefined, 'ids[]': ['a', 'b'] } },
+    { method: 'GET', path: `${path}?ids%5B%5D=a&ids%5B%5D=b` },
+  ],
+  ['DELETE /agents/{id}', {}, { method: 'DELETE', path, body: '' }],
+  ['POST /agents/{id}', { body: { a: 1 } }, { method: 'POST', path, body: '{"a":1}' }],
+  ['PUT /agents/{id}', { body: Uint8Array.of(1, 255) }, { method: 'PUT', path, bytes: Uint8Array.of(1, 255) }],
+  [
+    'POST /agents/{id}',
+    { headers: { 'Idempotency-Key': 'k', 'X-Quillmar-Input-Delivery': 'durable', 'X-Quillmar-Requester-Id': 'u' } },
+    {
+      method: 'POST',
+      path,
+      body: '',
+      headers: { 'Idempotency-Key': 'k', 'X-Quillmar-Input-Delivery': 'durable', 'X-Quillmar-Requester-Id': 'u' },
+    },
+  ],
+  [
+    'GET /agents/{id}',
+    { headers: { Accept: inlineImageAccept } },
+    { method: 'GET', path, headers: { Accept: inlineImageAccept } },
+  ],
+  [
+    'GET /agents/{id}',
+    { headers: { Accept: 'text/html', 'X-Quillmar-Input-Delivery': 'soon' } },
+    { method: 'GET', path },
+  ],
+] as const)('%s %o crosses as one bridged request', async (route, options, expected) => {
+  const { sent, request } = bridgeAnswering(answer(204))
+  expect(await request(route, agent, options)).toBeUndefined()
+  expect(sent).toEqual([{ ...expected, requestId: expect.any(String) }])
+})
+
+test('a refusal becomes the error that a screen shows', async () => {
+  const { request } = bridgeAnswering(answer(409, '{"error":"Changed","details":["by Ines"]}'))
+  await expect(request('GET /agents/{id}', agent)).rejects.toEqual(
+    new TavApiError('Changed: by Ines', { status: 409, body: { error: 'Changed', details: ['by Ines'] } }),
+  )
+})
+
+test('an aborted call is cancelled in the core and never gives the late answer', async () => {
+  const running = Promise.withResolvers<BridgedResponse>()
+  const bridge = { request: vi.fn(() => running.promise), cancelRequest: vi.fn(async () => undefined) }
+  const request = createApiRequest(createBridgeSend(bridge as unknown as RequestBridge))
+  const abort = new AbortController()
+  const call = request('GET /agents/{id}', agent, { signal: abort.signal })
+  await vi.waitFor(() => expect(bridge.request).toHaveBeenCalled())
+  abort.abort(new Error('left'))
+  running.resolve(answer(200, '{}'))
+  await expect(call).rejects.toThrow('left')
+  const [[{ requestId }]] = bridge.request.mock.calls as unknown as [[BridgedRequest]]
+  expect(bridge.cancelRequest.mock.calls).toEqual([[requestId]])
+  await expect(request('GET /agents/{id}', agent, { signal: abort.signal })).rejects.toThrow('left')
+  expect(bridge.request).toHaveBeenCalledTimes(1)
+})

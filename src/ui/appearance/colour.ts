@@ -1,0 +1,65 @@
+/** Text must reach this contrast against its background. */
+export const textContrast = 4.5
+/** Edges of controls and large marks must reach this one. */
+export const edgeContrast = 3
+
+const white = '#ffffff'
+const black = '#000000'
+const ink = '#171717'
+
+type Channels = readonly [red: number, green: number, blue: number]
+
+const hexColor = /^#[0-9a-f]{6}$/i
+
+export function isHexColor(value: unknown): value is string {
+  return typeof value === 'string' && hexColor.test(value)
+}
+
+/** Takes what people type for a colour, `#RGB` and a missing "#" included; null when it is none. */
+export function normalizeHexColor(text: string): string | null {
+  const digits = text.trim().replace(/^#/, '').toLowerCase()
+  const full = /^[0-9a-f]{3}$/.test(digits) ? digits.replace(/./g, '$&$&') : digits
+  return isHexColor(`#${full}`) ? `#${full}` : null
+}
+
+function channels(color: string): Channels {
+  const value = Number.parseInt(color.slice(1), 16)
+  return [value >> 16, (value >> 8) & 255, value & 255]
+}
+
+/** Moves `from` towards `to` by a fraction; both are "#" and six digits, and so is the result. */
+export function mixColor(from: string, to: string, fraction: number): string {
+  const end = channels(to)
+  const mixed = channels(from).map((start, index) => Math.round(start + (end[index]! - start) * fraction))
+  return `#${mixed.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
+}
+
+function luminance(color: string): number {
+  const [red, green, blue] = channels(color).map((channel) => {
+    const share = channel / 255
+    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
+  }) as unknown as Channels
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
+}
+
+/** The WCAG 2 contrast ratio, from 1 to 21. */
+export function contrastRatio(first: string, second: string): number {
+  const [light, dark] = [luminance(first), luminance(second)].sort((a, b) => b - a) as [number, number]
+  return (light + 0.05) / (dark + 0.05)
+}
+
+/** White or a dark ink; either always reaches the contrast for text. */
+export function bestTextColor(background: string): string {
+  if (contrastRatio(white, background) >= contrastRatio(black, background)) return white
+  return contrastRatio(ink, background) >= textContrast ? ink : black
+}
+
+/** The faintest colour on the way from `base` to `toward` that reaches the contrast with `base`, else `toward`. */
+export function reachContrast(base: string, toward: string, target: number): string {
+  const steps = 255
+  for (let step = 0; step < steps; step++) {
+    const color = mixColor(base, toward, step / steps)
+    if (contrastRatio(color, base) >= target) return color
+  }
+  return toward
+}

@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import { FieldError, Label } from '../../kit/field.tsx'
+import { Input } from '../../kit/input.tsx'
+import { normalizeHexColor } from '../colour.ts'
+import type { PaletteField } from '../presets.ts'
+
+const labels = {
+  accent: 'Accent',
+  background: 'Background',
+  foreground: 'Text',
+  sidebar: 'Sidebar',
+} as const satisfies Record<PaletteField, string>
+
+const swatch =
+  '[&::-webkit-color-swatch]:rounded-sm [&::-webkit-color-swatch]:border-line [&::-webkit-color-swatch-wrapper]:p-0'
+
+interface PaletteColourFieldProps {
+  field: PaletteField
+  value: string
+  /** Tells whether the text was taken as a colour. */
+  onChange(text: string): boolean
+}
+
+export function PaletteColourField({ field, value, onChange }: PaletteColourFieldProps) {
+  // A draft belongs to the value it started from: another theme's colour replaces it.
+  const [draft, setDraft] = useState<{ startedFrom: string; text: string } | null>(null)
+  const typed = draft?.startedFrom === value ? draft.text : null
+  const isInvalid = typed !== null && normalizeHexColor(typed) === null
+  const label = labels[field]
+  const id = `theme-${field}`
+  const hintId = `${id}-hint`
+
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <Label htmlFor={id}>{label}</Label>
+      <div className="flex gap-2">
+        <Input
+          type="color"
+          variant="soft"
+          className={swatch}
+          aria-label={`Choose ${label.toLowerCase()} colour`}
+          value={value}
+          onValueChange={(color) => {
+            onChange(color)
+            setDraft(null)
+          }}
+        />
+        <Input
+          id={id}
+          variant="soft"
+          className="font-mono"
+          maxLength={7}
+          spellCheck={false}
+          autoComplete="off"
+          invalid={isInvalid}
+          aria-describedby={isInvalid ? hintId : undefined}
+          value={typed ?? value}
+          onValueChange={(text) => setDraft({ startedFrom: value, text })}
+          onBlur={() => {
+            if (onChange(typed ?? value)) setDraft(null)
+          }}
+        />
+      </div>
+      {isInvalid && <FieldError id={hintId}>Use a hex colour, such as #7aa2f7.</FieldError>}
+    </div>
+  )
+}

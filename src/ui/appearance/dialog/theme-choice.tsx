@@ -1,0 +1,56 @@
+import { Field, FieldTitle } from '../../kit/field.tsx'
+import { IconButton } from '../../kit/button.tsx'
+import { Trash2 } from '../../kit/icons/registry.ts'
+import { ToggleGroup } from '../../kit/toggle-group.tsx'
+import { appearanceStore, useAppearance } from '../page-appearance.ts'
+import { ThemePreviewTile } from './theme-preview-tile.tsx'
+
+const columns = 'grid-cols-2 sm:grid-cols-3'
+
+export function ThemeChoice() {
+  const { settings, scheme } = useAppearance()
+  const { presets } = appearanceStore
+  const selection = {
+    variant: 'tile',
+    className: columns,
+    value: [settings.theme.id],
+    // Pressing the current tile reports an empty choice, and the current theme stays.
+    onValueChange: ([id]: string[]) => {
+      const theme = [...presets, ...settings.saved].find((candidate) => candidate.id === id)
+      if (theme) appearanceStore.selectTheme(theme)
+    },
+  } as const
+
+  return (
+    <>
+      <Field data-ui-target="appearance.theme">
+        <FieldTitle>Theme</FieldTitle>
+        <ToggleGroup aria-label="Theme presets" {...selection}>
+          {presets.map((theme) => (
+            <ThemePreviewTile key={theme.id} theme={theme} scheme={scheme} />
+          ))}
+        </ToggleGroup>
+      </Field>
+      {settings.saved.length > 0 && (
+        <Field>
+          <FieldTitle>Your themes</FieldTitle>
+          <ToggleGroup aria-label="Saved themes" {...selection}>
+            {settings.saved.map((theme) => (
+              <div key={theme.id} className="relative flex min-w-0">
+                <ThemePreviewTile theme={theme} scheme={scheme} />
+                <IconButton
+                  className="absolute end-3 top-3"
+                  variant="plain"
+                  size="compact-xs"
+                  icon={Trash2}
+                  label={`Delete ${theme.name}`}
+                  onClick={() => appearanceStore.removeTheme(theme.id)}
+                />
+              </div>
+            ))}
+          </ToggleGroup>
+        </Field>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { contrastRatio, mixColor } from './colour.ts'
+import { deriveCompatVariables } from './compat-variables.ts'
+import { colorTokenVariables, derivePalette } from './palette.ts'
+import { defaultTheme, themePresets, type ThemePalette } from './presets.ts'
+
+const schemes = ['light', 'dark'] as const
+const presetPalettes = themePresets.flatMap(({ name, ...theme }) =>
+  schemes.map((scheme) => [`${name}, ${scheme}`, theme[scheme]] as const),
+)
+
+function variablesOf(palette: ThemePalette): Map<string, string> {
+  const tokens = Object.entries(derivePalette(palette))
+  return new Map([
+    ...tokens.map(([key, value]) => [colorTokenVariables[key as 'bg'], value] as const),
+    ...deriveCompatVariables(palette),
+  ])
+}
+
+const grey = (background: string, foreground: string, sidebar: string): ThemePalette => ({
+  accent: '#808080',
+  background,
+  foreground,
+  sidebar,
+})
+
+test.for([
+  ...presetPalettes,
+  ['text as pale as the sidebar', grey('#ffffff', '#767676', '#767676')],
+  ['a sidebar that no ink suits well', grey('#1e1e1e', '#ffffff', '#7b7b7b')],
+] as const)('%s: text, edges and glass stay readable', ([, palette]) => {
+  const variables = variablesOf(palette)
+  const value = (name: string) => variables.get(name)!
+  const contrast = (ink: string, surface: string) => contrastRatio(value(ink), value(surface))
+
+  expect(contrast('--color-fg-muted', '--color-bg')).toBeGreaterThanOrEqual(4.5)
+  expect(contrast('--color-fg-subtle', '--color-bg')).toBeGreaterThanOrEqual(4.5)
+  expect(contrast('--color-line-control', '--color-bg')).toBeGreaterThanOrEqual(3)
+  expect(contrast('--color-action', '--color-bg')).toBeGreaterThanOrEqual(3)
+  expect(contrast('--color-action-fg', '--color-action')).toBeGreaterThanOrEqual(4.5)
+  expect(contrast('--color-brand-fg', '--color-brand')).toBeGreaterThanOrEqual(4.5)
+  expect(contrast('--color-rail-fg', '--color-rail')).toBeGreaterThanOrEqual(4.5)
+  expect(contrast('--sidebar-primary', '--sidebar')).toBeGreaterThanOrEqual(3)
+
+  const opacity = Number.parseFloat(value('--desktop-glass-opacity')) / 100
+  for (const desktop of ['#000000', '#ffffff']) {
+    const glass = mixColor(desktop, palette.sidebar, opacity)
+    expect(contrastRatio(value('--desktop-glass-ink'), glass)).toBeGreaterThanOrEqual(4.5)
+    expect(contrastRatio(value('--desktop-glass-ink-secondary'), glass)).toBeGreaterThanOrEqual(4.5)
+  }
+})
+
+test('a bright accent marks the brand, but does not carry text on a light page', () => {
+  const variables = variablesOf(defaultTheme.light)
+  const shown = ['--color-action', '--color-focus', '--primary', '--color-brand', '--ring'].map((name) =>
+    variables.get(name),
+  )
+  expect(shown).toEqual(['#242424', '#242424', '#242424', '#f1f93b', '#f1f93b'])
+})
+
+test('text in the colour of its background still gives a whole palette', () => {
+  const variables = variablesOf(grey('#888888', '#888888', '#888888'))
+  expect(variables.get('--color-fg-muted')).toBe('#888888')
+  expect([...variables.values()].every(Boolean)).toBe(true)
+})

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { formatShortAge, formatTimeFromNow } from './ages.ts'
+import { homeShortPath } from './home-path.ts'
+
+const now = Date.parse('2026-06-14T12:00:00Z')
+const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
+
+test.each([
+  [null, null],
+  ['soon', null],
+  [minutesAgo(-5), 'now'],
+  [minutesAgo(0.9), 'now'],
+  [minutesAgo(1), '1m'],
+  [minutesAgo(59), '59m'],
+  [minutesAgo(89), '1h'],
+  [minutesAgo(90), '2h'],
+  [minutesAgo(23 * 60), '23h'],
+  [minutesAgo(36 * 60), '2d'],
+])('the short age of %s is %s', (time, age) => {
+  expect(formatShortAge(time, now)).toBe(age)
+})
+
+test('a time from now is told in words', () => {
+  expect(formatTimeFromNow(undefined, now)).toBeNull()
+  expect(formatTimeFromNow(minutesAgo(5), now)).toBe('5 minutes ago')
+  expect(formatTimeFromNow(minutesAgo(-120), now)).toBe('in 2 hours')
+  expect(formatTimeFromNow(minutesAgo(24 * 60), now)).toBe('yesterday')
+})
+
+test.each([
+  ['/Users/ada/Code/booking', '~/Code/booking'],
+  ['/home/ada', '~'],
+  ['D:\\Users\\Ada Holm\\Desktop', '~\\Desktop'],
+  ['c:/Users/ada/x', '~/x'],
+  ['/srv/home/ada', '/srv/home/ada'],
+  ['/homes/ada', '/homes/ada'],
+])('%s is shown as %s', (path, short) => {
+  expect(homeShortPath(path)).toBe(short)
+})

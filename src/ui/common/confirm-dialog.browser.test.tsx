@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { Button } from '../kit/button.tsx'
+import { render } from '../kit/testing/render.tsx'
+import { ConfirmDialog } from './confirm-dialog.tsx'
+
+test('it stays open while the action runs and when it fails, and runs it once at a time', async () => {
+  const runs: PromiseWithResolvers<void>[] = []
+  const onConfirm = vi.fn(() => {
+    runs.push(Promise.withResolvers())
+    return runs.at(-1)!.promise
+  })
+  render(
+    <ConfirmDialog
+      title="Delete Juniper?"
+      confirmLabel="Delete"
+      pendingLabel="Deleting…"
+      tone="danger"
+      onConfirm={onConfirm}
+      trigger={<Button>Open</Button>}
+    />,
+  )
+  await page.getByRole('button', { name: 'Open' }).click()
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await page.getByRole('button', { name: 'Delete' }).click()
+
+  const pending = page.getByRole('button', { name: 'Deleting…' })
+  await expect.element(pending).toHaveAttribute('aria-busy', 'true')
+  await userEvent.keyboard('{Enter}{Escape}')
+  await expect.element(pending).toHaveFocus()
+  expect(onConfirm).toHaveBeenCalledTimes(1)
+
+  runs[0]!.reject(new Error(''))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Something went wrong. Try again.')
+  await page.getByRole('button', { name: 'Delete' }).click()
+  runs[1]!.resolve()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+})

@@ -1,0 +1,156 @@
+import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
+import { createContext, use } from 'react'
+import { IconButton } from './button.tsx'
+import { mergeClassNames } from './core/merge-class-names.ts'
+import type { PartProps } from './core/part-props.ts'
+import { iconRegistry } from './icons/registry.ts'
+
+export type DialogLayout = 'sections' | 'dialog-inset' | 'sheet-inset'
+
+export const DialogLayoutContext = createContext<DialogLayout>('sections')
+export const DialogCloseButtonContext = createContext(false)
+
+export const dialogPanelClasses = {
+  panel:
+    'flex min-h-0 flex-col overflow-hidden border border-line bg-raised text-ui-md text-fg shadow-lift-lg outline-none',
+}
+
+export interface DialogBackdropProps extends PartProps<typeof HeadlessDialog.Backdrop> {
+  /** Draws it for a dialog inside another one too. */
+  force?: boolean
+}
+
+export function DialogBackdrop({ force, className, ...props }: DialogBackdropProps) {
+  return (
+    <HeadlessDialog.Backdrop
+      forceRender={force}
+      className={mergeClassNames(
+        'fixed inset-0 z-50 bg-overlay backdrop-blur-xs transition-opacity duration-move ease-ui-out data-ending-style:opacity-0 data-starting-style:opacity-0 motion-reduce:duration-hover',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+const closeButtonPlaces = {
+  sections: 'end-3 top-[calc(20px+(var(--text-ui-heading--line-height)-var(--spacing-control-sm))/2)]',
+  dialog: 'end-2 top-2',
+  sheet: 'end-3 top-3',
+}
+
+interface DialogCloseButtonProps {
+  label?: string
+  inset?: 'dialog' | 'sheet'
+}
+
+export function DialogCloseButton({ label = 'Close', inset }: DialogCloseButtonProps) {
+  return (
+    <HeadlessDialog.Close
+      render={
+        <IconButton
+          icon={iconRegistry.X}
+          label={label}
+          variant={inset ? 'plain' : 'ghost'}
+          size={inset ? 'compact' : 'sm'}
+          className={mergeClassNames('absolute', closeButtonPlaces[inset ?? 'sections'])}
+        />
+      }
+    />
+  )
+}
+
+const headers: Record<DialogLayout, string> = {
+  sections: 'gap-1 px-5 pt-5 pb-4',
+  'dialog-inset': 'gap-1',
+  'sheet-inset': 'gap-0.5 p-4',
+}
+
+export function DialogHeader({ className, ...props }: PartProps<'div'>) {
+  const layout = use(DialogLayoutContext)
+  const closeButton = use(DialogCloseButtonContext)
+  return (
+    <div
+      className={mergeClassNames(
+        'flex shrink-0 flex-col',
+        headers[layout],
+        layout === 'sections' && closeButton && 'pe-12',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export function DialogTitle({ className, ...props }: PartProps<typeof HeadlessDialog.Title>) {
+  const layout = use(DialogLayoutContext)
+  return (
+    <HeadlessDialog.Title
+      className={mergeClassNames(
+        'text-ui-heading font-medium tracking-[-0.01em] text-balance text-fg',
+        layout === 'sheet-inset' && 'text-ui-field tracking-normal',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export function DialogDescription({ className, ...props }: PartProps<typeof HeadlessDialog.Description>) {
+  const layout = use(DialogLayoutContext)
+  return (
+    <HeadlessDialog.Description
+      className={mergeClassNames(
+        'text-ui-md text-pretty text-fg-muted',
+        layout !== 'sections' && 'leading-copy [&_a]:underline [&_a]:underline-offset-3 [&_a:hover]:text-fg',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export interface DialogBodyProps extends PartProps<'div'> {
+  padded?: boolean
+}
+
+export function DialogBody({ padded = true, className, ...props }: DialogBodyProps) {
+  const layout = use(DialogLayoutContext)
+  return (
+    <div
+      className={mergeClassNames(
+        'flex min-h-0 flex-auto flex-col gap-3 overflow-y-auto overscroll-contain',
+        padded && layout === 'sections' && 'px-5 pb-4 first:pt-5',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+const footers: Record<DialogLayout, string> = {
+  sections: 'items-center gap-2 border-t border-line px-5 py-3',
+  'dialog-inset':
+    '-mx-4 -mb-4 flex-col-reverse gap-2 rounded-b-xl border-t border-line bg-selected/50 p-4 sm:flex-row sm:items-center',
+  'sheet-inset': 'flex-col gap-2 p-4',
+}
+
+export interface DialogFooterProps extends PartProps<'div'> {
+  align?: 'end' | 'between'
+}
+
+export function DialogFooter({ align = 'end', className, ...props }: DialogFooterProps) {
+  const layout = use(DialogLayoutContext)
+  return (
+    <div
+      className={mergeClassNames(
+        'mt-auto flex shrink-0',
+        footers[layout],
+        layout === 'sections' && (align === 'between' ? 'justify-between' : 'justify-end'),
+        layout === 'dialog-inset' && (align === 'between' ? 'sm:justify-between' : 'sm:justify-end'),
+        className,
+      )}
+      {...props}
+    />
+  )
+}

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { Button } from './button.tsx'
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx'
+import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu.tsx'
+import { Select } from './select.tsx'
+import { render } from './testing/render.tsx'
+import { Tooltip } from './tooltip.tsx'
+
+function NestedDialogs() {
+  return (
+    <Dialog>
+      <DialogTrigger render={<Button />}>Open outer</DialogTrigger>
+      <DialogContent>
+        <DialogTitle>Outer</DialogTitle>
+        <Dialog>
+          <DialogTrigger render={<Button />}>Open inner</DialogTrigger>
+          <DialogContent backdrop="always">
+            <DialogTitle>Inner</DialogTitle>
+            <Select aria-label="Model" options={[{ value: 'a', label: 'Option A' }]} placeholder="Choose" />
+            <Menu>
+              <MenuTrigger render={<Button />}>Actions</MenuTrigger>
+              <MenuContent>
+                <MenuItem>Rename</MenuItem>
+              </MenuContent>
+            </Menu>
+            <Tooltip content="More about this" delay={0}>
+              <Button>Help</Button>
+            </Tooltip>
+          </DialogContent>
+        </Dialog>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Whether the middle of the element is what a press there would reach. */
+function isOnTop(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect()
+  const hit = document.elementFromPoint(left + width / 2, top + height / 2)
+  return hit !== null && element.contains(hit)
+}
+
+test('Escape closes only the topmost of nested dialogs and popups, and focus returns to what opened it', async () => {
+  render(<NestedDialogs />)
+  const outer = page.getByRole('dialog', { name: 'Outer' })
+  const inner = page.getByRole('dialog', { name: 'Inner' })
+  await userEvent.click(page.getByRole('button', { name: 'Open outer' }))
+  await userEvent.click(page.getByRole('button', { name: 'Open inner' }))
+  await expect.element(inner).toBeVisible()
+
+  const popups = [
+    { trigger: page.getByRole('combobox', { name: 'Model' }), popup: page.getByRole('option', { name: 'Option A' }) },
+    { trigger: page.getByRole('button', { name: 'Actions' }), popup: page.getByRole('menuitem', { name: 'Rename' }) },
+  ]
+  for (const { trigger, popup } of popups) {
+    await userEvent.click(trigger)
+    await expect.element(popup).toBeVisible()
+    await expect.poll(() => isOnTop(popup.element())).toBe(true)
+    await userEvent.keyboard('{Escape}')
+    await expect.element(popup).not.toBeInTheDocument()
+    await expect.element(trigger).toHaveFocus()
+    await expect.element(inner).toBeVisible()
+  }
+
+  const tooltip = page.getByText('More about this')
+  await userEvent.hover(page.getByRole('button', { name: 'Help' }))
+  await expect.element(tooltip).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(tooltip).not.toBeInTheDocument()
+  await expect.element(inner).toBeVisible()
+
+  await userEvent.keyboard('{Escape}')
+  await expect.element(inner).not.toBeInTheDocument()
+  await expect.element(outer).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Open inner' })).toHaveFocus()
+
+  await userEvent.keyboard('{Escape}')
+  await expect.element(outer).not.toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'Open outer' })).toHaveFocus()
+})

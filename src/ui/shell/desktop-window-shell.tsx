@@ -1,0 +1,86 @@
+import { type ReactNode, Suspense, useCallback, useState } from 'react'
+import { AppearanceDialog } from '../appearance/dialog/appearance-dialog.tsx'
+import { useAppearance } from '../appearance/page-appearance.ts'
+import { pageBridge } from '../common/page-bridge.ts'
+import { useMountEffect } from '../kit/core/use-mount-effect.ts'
+import {
+  type BrowserTarget,
+  type OpenSettings,
+  SettingsDialogContext,
+  type SettingsDialogs,
+  type SettingsSection,
+  type SettingsWorkspace,
+} from './settings-dialogs.ts'
+import { useWindowDrag } from './window-drag.ts'
+import { useWindowMaterial } from './window-material.ts'
+import './window.css'
+
+interface OpenedSettings {
+  readonly section: SettingsSection
+  readonly data: SettingsWorkspace | null
+  readonly browserTarget: BrowserTarget | undefined
+}
+
+const platform = pageBridge.appInfo?.platform
+
+/** Elsewhere the system draws its own frame, and a strip would only deaden the controls under it. */
+const isFrameless = platform === 'darwin' || platform === 'win32'
+
+export function DesktopWindowShell({ dialogs = {}, children }: { dialogs?: SettingsDialogs; children: ReactNode }) {
+  const { settings } = useAppearance()
+  const material = useWindowMaterial()
+  const drag = useWindowDrag()
+  const [opened, setOpened] = useState<OpenedSettings | null>(null)
+  const close = () => setOpened(null)
+
+  // What was opened belongs to the session that opened it.
+  useMountEffect(() => pageBridge.onSession?.(close))
+
+  const openSettings = useCallback<OpenSettings>(
+    (section, data = null, browserTarget) => setOpened({ section, data, browserTarget }),
+    [],
+  )
+
+  return (
+    <SettingsDialogContext value={openSettings}>
+      <div
+        {...drag}
+        className="desktop-window"
+        data-material={material}
+        data-translucent={settings.translucent}
+        data-platform={platform}
+      >
+        {isFrameless && <div className="desktop-drag-area desktop-drag" aria-hidden />}
+        {children}
+      </div>
+      <OpenedDialog dialogs={dialogs} opened={opened} close={close} />
+    </SettingsDialogContext>
+  )
+}
+
+function OpenedDialog({
+  dialogs: { devices: DevicesDialog, subscriptions: SubscriptionsDialog },
+  opened,
+  close,
+}: {
+  dialogs: SettingsDialogs
+  opened: OpenedSettings | null
+  close: () => void
+}) {
+  const data = opened?.data?.disposed === false ? opened.data : null
+  if (data && opened?.section === 'devices' && DevicesDialog) {
+    return (
+      <Suspense>
+        <DevicesDialog data={data} browserTarget={opened.browserTarget} onClose={close} />
+      </Suspense>
+    )
+  }
+  if (data && opened?.section === 'subscriptions' && SubscriptionsDialog) {
+    return (
+      <Suspense>
+        <SubscriptionsDialog data={data} onClose={close} />
+      </Suspense>
+    )
+  }
+  return <AppearanceDialog open={opened?.section === 'appearance'} onOpenChange={(open) => !open && close()} />
+}
