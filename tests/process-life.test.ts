@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
+import type { DesktopBridge } from '#bridge/operations.ts'
 import { buildHouse, call } from './support/house.ts'
 
 const run = promisify(execFile)
@@ -25,16 +26,39 @@ test('killed hard at any moment it leaves nothing behind, and the next start is 
   expect(await processesOf(house.dataFolder)).toEqual([])
 })
 
-test('a second start hands its link to the first and ends', async () => {
+test('a link waits for the sign-in, and a second start hands its own to the first', async () => {
   const house = await buildHouse()
-  const application = await house.start()
-  await call(application, 'signIn')
-  const link = 'quillmar-dev://agents/org_tern/agent_juniper?conversation=main'
-  await run('npm', ['run', '--silent', 'app', '--', `--device-app-data=${house.dataFolder}`, '--headless', link], {
-    env: { ...process.env, QUILLMAR_DESKTOP_ORIGIN: house.origin },
-    timeout: 20_000,
-  })
-  await vi.waitFor(async () =>
-    expect(await call(application, 'navigation')).toMatchObject({ target: { agentId: 'agent_juniper' } }),
+  const link = (agent: string) => `quillmar-dev://agents/org_tern/${agent}?conversation=main`
+  const application = await house.start({ switches: [link('agent_ledger')] })
+  const events = application.page.evaluate(
+    () =>
+      new Promise<unknown[]>((resolve) => {
+        const seen: unknown[] = []
+        const { quillmar } = globalThis as unknown as { quillmar: DesktopBridge }
+        quillmar.onSession(({ state, navigationGeneration }) => seen.push([state, navigationGeneration]))
+        quillmar.onNavigation(({ sessionGeneration, target }) => {
+          resolve([...seen, [target?.agentId, sessionGeneration]])
+        })
+      }),
   )
+  await call(application, 'signIn')
+  expect(await events).toEqual([
+    ['signing_in', 0],
+    ['signed_in', 1],
+    ['agent_ledger', 1],
+  ])
+
+  const handedOver = application.page.evaluate(
+    () =>
+      new Promise<string | undefined>((resolve) => {
+        const { quillmar } = globalThis as unknown as { quillmar: DesktopBridge }
+        quillmar.onNavigation(({ target }) => resolve(target?.agentId))
+      }),
+  )
+  await run(
+    'npm',
+    ['run', '--silent', 'app', '--', `--device-app-data=${house.dataFolder}`, '--headless', link('agent_juniper')],
+    { env: { ...process.env, QUILLMAR_DESKTOP_ORIGIN: house.origin }, timeout: 20_000 },
+  )
+  expect(await handedOver).toBe('agent_juniper')
 })
