@@ -130,6 +130,7 @@ export interface Page {
   readonly id: string
   /** Address of the window's own page. */
   readonly address: string
+  /** Settles once it is shown; rejects with the browser's `code`, such as `ERR_ABORTED`. */
   load(): Promise<void>
   isLoading(): boolean
   /** One handler answers every call; its rejection reaches the page as an error with the same message and `kind`. */

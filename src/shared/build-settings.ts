@@ -4,6 +4,8 @@ export const buildSettings = {
   productionOrigin: 'https://app.quillmar.example',
   /** The service's public web origin: links and library images of the agents resolve against it. */
   webOrigin: 'https://app.quillmar.example',
+  /** Below it lie the sites that agents publish. */
+  agentSitesDomain: 'sites.quillmar.example',
   /** The host of the update feed, the archives and the installers. */
   downloadOrigin: 'https://download.quillmar.example',
   /** Reverse-domain prefix of the bundle identifiers. */

@@ -24,33 +24,29 @@ async function askPortal({ title, defaultName }: Question): Promise<Answer> {
   if (!bus) return undefined
   try {
     const { Variant } = await import('dbus-native')
-    await bus.call({ ...portal, interface: 'org.freedesktop.DBus.Peer' }, 'Ping')
     const token = `quillmar_${randomUUID().replaceAll('-', '')}`
-    const request = `${portal.path}/request/${bus.name.replace(':', '').replaceAll('.', '_')}/${token}`
-    const { promise, resolve, reject } = Promise.withResolvers<string | null>()
-    promise.catch(() => undefined)
-    bus.onEnded(() => reject(new Error('The file dialog was lost')))
-    await bus.watch({ path: request, interface: 'org.freedesktop.portal.Request' }, ({ member, body }) => {
-      if (member !== 'Response') return
-      const [code, { uris }] = body as [number, { uris?: string[] }]
-      resolve(code === 0 && uris?.[0] !== undefined ? fileURLToPath(uris[0]) : null)
-    })
+    const isSave = defaultName !== undefined
     const options = [
       ['handle_token', new Variant('s', token)],
-      defaultName === undefined
-        ? ['directory', new Variant('b', true)]
-        : ['current_name', new Variant('s', defaultName)],
+      isSave ? ['current_name', new Variant('s', defaultName)] : ['directory', new Variant('b', true)],
     ]
-    const method = defaultName === undefined ? 'OpenFile' : 'SaveFile'
+    const { promise: answer, resolve, reject } = Promise.withResolvers<string | null>()
+    answer.catch(() => undefined)
+    bus.onEnded(() => reject(new Error('The file dialog was lost')))
     try {
-      await bus.call(portal, method, 'ssa{sv}', ['', title, options])
+      await bus.call({ ...portal, interface: 'org.freedesktop.DBus.Peer' }, 'Ping')
+      // Known beforehand, since the answer may come before the call returns.
+      const request = `${portal.path}/request/${bus.name.replace(':', '').replaceAll('.', '_')}/${token}`
+      await bus.watch({ path: request, interface: 'org.freedesktop.portal.Request' }, ({ member, body }) => {
+        if (member !== 'Response') return
+        const [code, { uris }] = body as [number, { uris?: string[] }]
+        resolve(code === 0 && uris?.[0] !== undefined ? fileURLToPath(uris[0]) : null)
+      })
+      await bus.call(portal, isSave ? 'SaveFile' : 'OpenFile', 'ssa{sv}', ['', title, options])
     } catch {
       return undefined
     }
-    return await promise
-  } catch (error) {
-    if ((error as { dbusName?: string }).dbusName === undefined) throw error
-    return undefined
+    return await answer
   } finally {
     bus.close()
   }

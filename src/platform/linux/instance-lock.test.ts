@@ -33,7 +33,7 @@ test('of many starts at once, also after a hard kill, one is the first and gets 
     const others = starts.filter((one) => !one.isFirst())
     await vi.waitFor(() => expect(first[0]!.lines.filter((line) => line.received)).toHaveLength(4))
     const received = first[0]!.lines.flatMap((line) => line.received?.[0] ?? [])
-    expect(received.toSorted()).toEqual(others.map((one) => one.child.spawnargs[3]).toSorted())
+    expect(received.toSorted()).toEqual(others.map((one) => String(one.child.spawnargs[3])).toSorted())
     for (const { child } of others) if (child.exitCode === null) await once(child, 'exit')
     expect(others.map(({ child }) => child.exitCode)).toEqual([0, 0, 0, 0])
     first[0]!.child.kill('SIGKILL')

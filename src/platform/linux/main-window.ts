@@ -42,6 +42,45 @@ export async function createMainWindow(
   const view = createWindowPage(session, pageId, options)
   const guard = createPageGuard(session, pageId, (report) => take(report))
 
+  const isVisible = () => !isDestroyed && isPageVisible
+  const isMinimized = () => place.state() === 'minimized'
+  let lastVisibility = 'true,false'
+  const reportVisibility = () => {
+    const visibility = [isVisible(), isMinimized()].join()
+    if (visibility === lastVisibility) return
+    lastVisibility = visibility
+    events.visibility.raise()
+  }
+
+  function take(report: GuardReport): void {
+    switch (report.type) {
+      case 'state': {
+        const wasFocused = isFocused
+        const wasVisible = isPageVisible
+        isFocused = report.isFocused
+        isPageVisible = report.isVisible
+        if (wasFocused !== isFocused) (isFocused ? events.focus : events.blur).raise()
+        if (wasVisible !== isPageVisible) {
+          place.refresh().then(reportVisibility, () => undefined)
+        }
+        return
+      }
+      case 'resize':
+        return place.pageResized()
+      case 'move':
+        // The window is closing when this fails.
+        return void place.refresh().catch(() => undefined)
+      case 'theme':
+        return theme.report(report)
+      case 'navigate':
+        return view.navigationAttempted(report.address)
+      case 'open':
+        return view.windowAttempted(report.address)
+      case 'linkMenu':
+        return view.linkMenuAsked(report.address, { x: report.x, y: report.y })
+    }
+  }
+
   const grantPermissions = () => {
     const grant = (permissions: string[]) =>
       browser.send('Browser.grantPermissions', { origin: options.pageOrigin, permissions })
@@ -64,43 +103,6 @@ export async function createMainWindow(
     browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     setBackgroundColor(options.backgroundColor),
   ])
-
-  const isVisible = () => !isDestroyed && isPageVisible
-  const isMinimized = () => place.state() === 'minimized'
-  let lastVisibility = 'true,false'
-  const reportVisibility = () => {
-    const visibility = [isVisible(), isMinimized()].join()
-    if (visibility === lastVisibility) return
-    lastVisibility = visibility
-    events.visibility.raise()
-  }
-
-  function take(report: GuardReport): void {
-    switch (report.type) {
-      case 'state': {
-        const wasFocused = isFocused
-        const wasVisible = isPageVisible
-        isFocused = report.isFocused
-        isPageVisible = report.isVisible
-        if (wasFocused !== isFocused) (isFocused ? events.focus : events.blur).raise()
-        if (wasVisible !== isPageVisible) {
-          // The window is closing when this fails.
-          place.refresh().then(reportVisibility, () => undefined)
-        }
-        return
-      }
-      case 'resize':
-        return place.pageResized()
-      case 'theme':
-        return theme.report(report)
-      case 'navigate':
-        return view.navigationAttempted(report.address)
-      case 'open':
-        return view.windowAttempted(report.address)
-      case 'linkMenu':
-        return view.linkMenuAsked(report.address, { x: report.x, y: report.y })
-    }
-  }
 
   const closing = () => {
     if (isClosing) return

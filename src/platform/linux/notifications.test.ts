@@ -22,7 +22,10 @@ const server = defineInterface({
       handler: ({ id }) => server.emit.NotificationClosed!(id, 3),
     },
   },
-  signals: { ActionInvoked: { args: { id: 'u', action: 's' } }, NotificationClosed: { args: { id: 'u', reason: 'u' } } },
+  signals: {
+    ActionInvoked: { args: { id: 'u', action: 's' } },
+    NotificationClosed: { args: { id: 'u', reason: 'u' } },
+  },
 })
 
 beforeAll(async () => {

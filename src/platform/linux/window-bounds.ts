@@ -13,11 +13,10 @@ interface ProtocolBounds {
   readonly windowState?: WindowState
 }
 
-const pollMs = 400
 /** The window manager is still busy with the person's drag before that. */
 const resizeSettleMs = 150
 
-/** Follows the window's place, of which the browser tells nothing by itself. */
+/** Knows the window's place. The browser tells nothing by itself, so the page's guard says when to look. */
 export function trackWindowBounds(browser: DevToolsSession, windowId: number, options: WindowOptions) {
   const moved = createEvent()
   const resized = createEvent()
@@ -25,7 +24,6 @@ export function trackWindowBounds(browser: DevToolsSession, windowId: number, op
   let bounds: Rectangle = { x: 0, y: 0, width: options.width, height: options.height }
   let normal = bounds
   let state: WindowState = 'normal'
-  let isAsking = false
   let isStopped = false
 
   const set = (change: ProtocolBounds) => browser.send('Browser.setWindowBounds', { windowId, bounds: change })
@@ -46,7 +44,6 @@ export function trackWindowBounds(browser: DevToolsSession, windowId: number, op
     if (!isStopped) take(answer.bounds)
   }
 
-  let poll: NodeJS.Timeout | undefined
   let settling: NodeJS.Timeout | undefined
   const keepMinimum = async () => {
     await refresh()
@@ -67,14 +64,6 @@ export function trackWindowBounds(browser: DevToolsSession, windowId: number, op
         ...(hasPosition && { left: options.x, top: options.y }),
       })
       await refresh()
-      poll = setInterval(() => {
-        if (isAsking) return
-        isAsking = true
-        refresh()
-          // The window is closing; its end is reported elsewhere.
-          .catch(() => undefined)
-          .finally(() => (isAsking = false))
-      }, pollMs)
     },
     bounds: () => bounds,
     normalBounds: () => normal,
@@ -94,7 +83,6 @@ export function trackWindowBounds(browser: DevToolsSession, windowId: number, op
     },
     stop() {
       isStopped = true
-      clearInterval(poll)
       clearTimeout(settling)
     },
     onMoved: moved.subscribe,

@@ -6,6 +6,7 @@ import { createMainWindow, type LinuxWindow } from './main-window.ts'
 import type { LinuxTheme } from './theme.ts'
 
 export interface LinuxWindows extends Windows {
+  create(options: WindowOptions): Promise<LinuxWindow>
   current(): LinuxWindow | null
   closeAll(): Promise<void>
   readonly onAllClosed: ReturnType<typeof createEvent>['subscribe']

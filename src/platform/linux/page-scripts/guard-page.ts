@@ -2,7 +2,7 @@
 
 export type GuardReport =
   | { readonly type: 'state'; readonly isFocused: boolean; readonly isVisible: boolean }
-  | { readonly type: 'resize' }
+  | { readonly type: 'resize' | 'move' }
   | ({ readonly type: 'theme' } & SystemTheme)
   | { readonly type: 'navigate' | 'open'; readonly address: string }
   | { readonly type: 'linkMenu'; readonly address: string; readonly x: number; readonly y: number }
@@ -91,6 +91,14 @@ export function guardPage(binding: string): void {
   document.addEventListener('visibilitychange', reportState)
   addEventListener('resize', () => report({ type: 'resize' }))
   reportState()
+
+  // A move raises no event. Here the comparison costs far less than asking from outside.
+  let lastPlace = ''
+  setInterval(() => {
+    const place = `${screenX},${screenY}`
+    if (place !== lastPlace) report({ type: 'move' })
+    lastPlace = place
+  }, 250)
 
   const dark = matchMedia('(prefers-color-scheme: dark)')
   const contrast = matchMedia('(prefers-contrast: more)')

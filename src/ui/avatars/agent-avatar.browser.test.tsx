@@ -1,0 +1,78 @@
+import type {} from '@vitest/browser-playwright'
+import { afterEach, expect, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
+import { render } from '../kit/testing/render.tsx'
+import { AgentAvatar } from './agent-avatar.tsx'
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+async function countFrames() {
+  const spy = vi.spyOn(globalThis, 'requestAnimationFrame')
+  await wait(250)
+  const count = spy.mock.calls.length
+  spy.mockRestore()
+  return count
+}
+
+const expectMotion = () => expect.poll(countFrames).toBeGreaterThan(0)
+const expectStillness = () => expect.poll(countFrames, { timeout: 5000 }).toBe(0)
+
+const preferMotion = (value: string) =>
+  cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-reduced-motion', value }] })
+
+function setPageHidden(isHidden: boolean) {
+  Object.defineProperty(document, 'visibilityState', { configurable: true, value: isHidden ? 'hidden' : 'visible' })
+  document.dispatchEvent(new Event('visibilitychange'))
+}
+
+afterEach(() => preferMotion('no-preference'))
+
+test('fifty working avatars share one loop, which stands still while nobody can see them', async () => {
+  const agents = Array.from({ length: 50 }, (_, index) => ({ id: `agent_${index}` }))
+  const { container, rerender } = render(
+    <div style={{ height: 400, overflow: 'auto' }}>
+      {agents.map((agent) => (
+        <AgentAvatar key={agent.id} agent={agent} motion="working" />
+      ))}
+      <div style={{ height: 3000 }} />
+    </div>,
+  )
+  await expectMotion()
+  // The display asks 60 times a second at most: one request each time, however many avatars there are.
+  expect(await countFrames()).toBeLessThan(40)
+
+  setPageHidden(true)
+  await expectStillness()
+  setPageHidden(false)
+  await expectMotion()
+
+  container.firstElementChild?.scrollTo(0, 2500)
+  await expectStillness()
+  container.firstElementChild?.scrollTo(0, 0)
+  await expectMotion()
+
+  await preferMotion('reduce')
+  await expectStillness()
+  await preferMotion('no-preference')
+  await expectMotion()
+
+  rerender(null)
+  await expectStillness()
+})
+
+test('a playful avatar moves only while the mouse is on its row', async () => {
+  const { container } = render(
+    <button type="button">
+      <AgentAvatar agent={{ id: 'agent_juniper' }} playful /> Juniper
+    </button>,
+  )
+  const point = (name: string, pointerType: string) =>
+    container.querySelector('button')?.dispatchEvent(new PointerEvent(name, { pointerType, clientX: 5, clientY: 5 }))
+  await wait(200)
+  point('pointerenter', 'touch')
+  await expectStillness()
+  point('pointerenter', 'mouse')
+  await expectMotion()
+  point('pointerleave', 'mouse')
+  await expectStillness()
+})

@@ -1,0 +1,52 @@
+const hostSelector = 'a, button, [role="button"], .agent-roster-row'
+
+export interface AttentionListeners {
+  onEnter(event: PointerEvent): void
+  onMove?(event: PointerEvent): void
+  onLeave?(): void
+  onFocus(): void
+  onPress(): void
+}
+
+/** What the mouse and the keyboard do with the control that an avatar stands in. Returns what ends the listening. */
+export function listenForAttention(avatar: HTMLElement, listeners: AttentionListeners): () => void {
+  const host = avatar.closest<HTMLElement>(hostSelector) ?? avatar.parentElement
+  const listening = new AbortController()
+  const options = { signal: listening.signal, passive: true }
+  const onMouse = (listener?: (event: PointerEvent) => void) => (event: PointerEvent) => {
+    if (event.pointerType === 'mouse') listener?.(event)
+  }
+  host?.addEventListener('pointerenter', onMouse(listeners.onEnter), options)
+  host?.addEventListener('pointermove', onMouse(listeners.onMove), options)
+  host?.addEventListener('pointerleave', () => listeners.onLeave?.(), options)
+  host?.addEventListener('pointercancel', () => listeners.onLeave?.(), options)
+  host?.addEventListener('focusin', () => listeners.onFocus(), options)
+  host?.addEventListener('pointerdown', () => listeners.onPress(), options)
+  return () => listening.abort()
+}
+
+const margin = 200
+const waiting = new WeakMap<Element, () => void>()
+
+const observer = new IntersectionObserver(
+  (entries) => {
+    for (const { isIntersecting, target } of entries) {
+      if (!isIntersecting) continue
+      observer.unobserve(target)
+      waiting.get(target)?.()
+    }
+  },
+  { rootMargin: `${margin}px` },
+)
+
+/** Calls at once for what can be seen, so that nothing flashes, and later for what the reader scrolls to. */
+export function whenNearView(element: Element, show: () => void): () => void {
+  const { top, bottom } = element.getBoundingClientRect()
+  if (top < innerHeight + margin && bottom > -margin) {
+    show()
+    return () => {}
+  }
+  waiting.set(element, show)
+  observer.observe(element)
+  return () => observer.unobserve(element)
+}

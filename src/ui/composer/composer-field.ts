@@ -1,0 +1,19 @@
+import type { KeyboardEvent } from 'react'
+
+export type PasteEvent = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault' | 'defaultPrevented'>
+
+/** What the composer asks of its text field, whichever that is. */
+export interface ComposerFieldProps {
+  readonly value: string
+  readonly disabled: boolean
+  readonly placeholder: string
+  readonly 'aria-label': string
+  readonly 'aria-describedby'?: string | undefined
+  readonly onKeyDown: (event: KeyboardEvent<HTMLElement>) => void
+  /** Prevents the default when it takes the paste for itself. */
+  readonly onPaste: (event: PasteEvent) => void
+}
+
+/** The line grows with the text and then scrolls. */
+export const fieldClasses =
+  'block max-h-[min(40dvh,280px)] min-h-9 w-full overflow-y-auto overscroll-contain px-3.5 pt-2 pb-1 text-ui-body wrap-anywhere whitespace-pre-wrap text-fg caret-focus-input outline-none'

@@ -1,0 +1,98 @@
+export interface Mention {
+  readonly slug: string
+  readonly start: number
+  readonly end: number
+}
+
+export interface LocalAgentMention extends Mention {
+  readonly agentId: string
+  /** Past the blank that goes with the mention. */
+  readonly after: number
+}
+
+const mentionPattern = /(?<!\S)@([\p{L}\p{M}\p{N}_-]+)/gu
+const localMentionPattern = /(?<!\S)@(local-([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}))(?!\S)[ \t]?/g
+
+/** Somebody whose caret stands in a mention, or at its end, may still be writing it. */
+const isBeingWritten = ({ start, end }: Mention, caret: number | undefined) =>
+  caret !== undefined && start < caret && caret <= end
+
+export function findMentions(text: string, caret?: number): Mention[] {
+  return Array.from(text.matchAll(mentionPattern), ({ index, 0: { length }, 1: slug }) => ({
+    slug: slug!,
+    start: index,
+    end: index + length,
+  })).filter((mention) => !isBeingWritten(mention, caret))
+}
+
+export function localAgentSlug(id: string): string {
+  return `local-${id}`
+}
+
+export function findLocalAgentMentions(text: string, caret?: number): LocalAgentMention[] {
+  return Array.from(text.matchAll(localMentionPattern), ({ index, 0: { length }, 1: slug, 2: agentId }) => ({
+    slug: slug!,
+    agentId: agentId!,
+    start: index,
+    end: index + 1 + slug!.length,
+    after: index + length,
+  })).filter((mention) => !isBeingWritten(mention, caret))
+}
+
+/** To whom a message goes, and the message without their names. */
+export function splitLocalAgentMentions(text: string): { recipients: string[]; message: string } {
+  const mentions = findLocalAgentMentions(text)
+  let message = ''
+  let from = 0
+  for (const { start, after } of mentions) {
+    message += text.slice(from, start)
+    from = after
+  }
+  return { recipients: [...new Set(mentions.map(({ agentId }) => agentId))], message: message + text.slice(from) }
+}
+
+/** Text beside a chip keeps a blank between them, else the text of both would run into one word. */
+export function padInsertion(
+  text: string,
+  afterChip: boolean,
+  beforeChip: boolean,
+  local: boolean,
+): { text: string; leading: number } {
+  const leading = afterChip && (local ? /^\S/ : /^[\p{L}\p{N}_@-]/u).test(text) ? 1 : 0
+  const trailing = beforeChip && /\S$/.test(text) ? ' ' : ''
+  return { text: (leading ? ' ' : '') + text + trailing, leading }
+}
+
+/**
+ * Tells the owner's late echoes of what was typed here from texts that really come from outside. An echo must not
+ * overwrite what has been typed since.
+ */
+export function createEchoGuard(initial: string) {
+  let lastEdit = initial
+  let lastReceived = initial
+  let pending: string[] = []
+  return {
+    /** Whether the text is an edit that the owner has to hear of. */
+    edited(text: string): boolean {
+      if (text === lastEdit) return false
+      lastEdit = text
+      pending.push(text)
+      return true
+    },
+    /** Whether the owner's text replaces the one that is shown. */
+    received(text: string): boolean {
+      if (text === lastReceived) return false
+      lastReceived = text
+      const echo = pending.indexOf(text)
+      if (echo >= 0) {
+        pending = pending.slice(echo + 1)
+        return false
+      }
+      pending = []
+      lastEdit = text
+      return true
+    },
+  }
+}
+
+export type EchoGuard = ReturnType<typeof createEchoGuard>

@@ -1,0 +1,4 @@
+import { createSlots } from '../slots.ts'
+
+/** All files of all composers share these, so that uploads never crowd out the conversation itself. */
+export const withPartUploadSlot = createSlots(2)

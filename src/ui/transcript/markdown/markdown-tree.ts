@@ -1,0 +1,61 @@
+import type { ComponentProps, JSX } from 'react'
+import type { ExtraProps } from 'streamdown/core'
+
+/** Changes to the tree between parsing and drawing. */
+
+export type MarkdownElement = NonNullable<ExtraProps['node']>
+export type MarkdownNode = MarkdownElement['children'][number]
+/** What the renderer gives to the component that draws an element. */
+export type ElementProps<Tag extends keyof JSX.IntrinsicElements> = ComponentProps<Tag> & ExtraProps
+
+export interface MarkdownParent {
+  children: MarkdownNode[]
+}
+
+interface SourceNode {
+  type: string
+  value?: string
+  children?: SourceNode[]
+}
+
+export const isElement = (node: MarkdownNode, ...tags: string[]): node is MarkdownElement =>
+  node.type === 'element' && (tags.length === 0 || tags.includes(node.tagName))
+
+/** An agent's HTML is never drawn. Only its line breaks count, since a table cell has no other way to write one. */
+export function skipHtml() {
+  return function visit(parent: SourceNode): void {
+    parent.children = parent.children?.flatMap((child) => {
+      if (child.type !== 'html') {
+        if (child.children) visit(child)
+        return [child]
+      }
+      return /^<br\s*\/?>$/i.test(child.value ?? '') ? [{ type: 'break' }] : []
+    })
+  }
+}
+
+export function textOf(node: MarkdownNode): string {
+  if (node.type === 'text') return node.value
+  return isElement(node) ? node.children.map(textOf).join('') : ''
+}
+
+const longestUnbrokenCell = 20
+const textBlocks = ['p', 'ul', 'ol', 'blockquote', 'table', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']
+
+/**
+ * Gives every block the direction of its own words, keeps the short cells of a table in one line, and tells each link
+ * whether it holds nothing but text, which the fade-in of new words would hide.
+ */
+export function markElements() {
+  return function visit(parent: MarkdownParent): void {
+    for (const child of parent.children) {
+      if (!isElement(child)) continue
+      if (textBlocks.includes(child.tagName)) child.properties.dir ??= 'auto'
+      if (child.tagName === 'a' && child.children.every(({ type }) => type === 'text')) {
+        child.properties.dataText = textOf(child)
+      }
+      if (child.tagName === 'td' && textOf(child).length <= longestUnbrokenCell) child.properties.dataShort = ''
+      visit(child)
+    }
+  }
+}

@@ -1,0 +1,46 @@
+import type { DesktopBridge } from '#bridge/operations.ts'
+import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
+import type { CachePersistence } from './types.ts'
+
+const answerLimitMs = 5000
+
+async function withLimit(answer: Promise<CacheAnswer>, { kind, collection }: CacheRequest): Promise<CacheAnswer> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(
+    () => late.reject(new Error(`The local cache did not answer in time (${kind} ${collection}).`)),
+    answerLimitMs,
+  )
+  try {
+    return await Promise.race([answer, late.promise])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** The cache file of one scope, which the core opens for the page. */
+export function createCacheBridgePersistence(
+  { cacheRequest }: Partial<Pick<DesktopBridge, 'cacheRequest'>>,
+  scopeKey: string,
+): CachePersistence {
+  if (!cacheRequest) throw new Error('Desktop cache bridge is unavailable')
+
+  async function send(request: CacheRequest) {
+    const answer = await withLimit(cacheRequest!(scopeKey, request), request)
+    if (answer.ok) return answer.rows
+    throw Object.assign(new Error(answer.error.message), { name: answer.error.name })
+  }
+
+  // Requests may overtake each other on their way, and an older write would then replace a newer one.
+  const writes = createSerialQueue()
+
+  return {
+    async load(collection, version, mode) {
+      await writes.idle()
+      return send({ kind: 'load', collection, version, mode })
+    },
+    async write(collection, version, { put = [], remove = [], replace = false }) {
+      await writes.run(() => send({ kind: 'write', collection, version, put, remove, replace }))
+    },
+  }
+}

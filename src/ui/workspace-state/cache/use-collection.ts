@@ -1,0 +1,61 @@
+import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import type { RosterRow, Row, RowCollection, WorkspaceCache } from './types.ts'
+
+type Maybe<T> = T | null | undefined
+
+const noRows: readonly never[] = []
+const noSubscription = () => undefined
+
+/** Subscribing also starts a collection that nobody has read yet. */
+function useSubscribe<T extends Row>(collection: Maybe<RowCollection<T>>) {
+  return useCallback(
+    (onChange: () => void) => {
+      if (!collection) return noSubscription
+      const rows = collection.subscribeChanges(onChange)
+      const stopHealth = collection.on('health:change', onChange)
+      return () => {
+        rows.unsubscribe()
+        stopHealth()
+      }
+    },
+    [collection],
+  )
+}
+
+/** The row, live; undefined while there is none. */
+export function useRow<T extends Row>(collection: Maybe<RowCollection<T>>, id: Maybe<string>): T | undefined {
+  return useSyncExternalStore(useSubscribe(collection), () => (id ? collection?.get(id) : undefined))
+}
+
+/** All rows, live and in the order of the collection. The same list until one of them changes. */
+export function useRows<T extends Row>(collection: Maybe<RowCollection<T>>): readonly T[] {
+  const read = useMemo(() => {
+    let rows: readonly T[] = noRows
+    return () => {
+      const next = collection?.toArray ?? noRows
+      if (next.length !== rows.length || next.some((row, index) => row !== rows[index])) rows = next
+      return rows
+    }
+  }, [collection])
+  return useSyncExternalStore(useSubscribe(collection), read)
+}
+
+export function useRoster(cache: Maybe<WorkspaceCache>): readonly RosterRow[] {
+  return useRows(cache?.roster)
+}
+
+/** `failed`: there is nothing to show. Rows that could not be refreshed are still `ready`. */
+export function useLoadState(collection: Maybe<RowCollection<Row>>): 'loading' | 'ready' | 'failed' {
+  return useSyncExternalStore(useSubscribe(collection), () => {
+    if (collection?.isReady()) return 'ready'
+    return collection?.health.error ? 'failed' : 'loading'
+  })
+}
+
+/** Why the last load or reload failed; null once one has succeeded. */
+export function useLoadError(collection: Maybe<RowCollection<Row>>): unknown {
+  return useSyncExternalStore(useSubscribe(collection), () => {
+    const health = collection?.health
+    return (health?.error ?? health?.failureReason)?.cause ?? null
+  })
+}

@@ -1,0 +1,139 @@
+import { dequal } from 'dequal/lite'
+import type { ConversationMessage } from '#shared/records/message.ts'
+import {
+  type HistoryWindow,
+  isNewerThanItsRun,
+  keepFinishedCompaction,
+  mergeMessagesById,
+  windowsOverlap,
+} from './messages.ts'
+
+export interface HistoryWindows {
+  /** All known messages, oldest first; the same list until the next change. */
+  messages(): readonly ConversationMessage[]
+  /** Names the page before the newest window; null when nothing older is left. */
+  cursor(): string | null
+  find(messageId: string): ConversationMessage | undefined
+  replace(record: HistoryWindow): void
+  snapshot(record: HistoryWindow): void
+  /** Updates a message, or adds it after the one that it follows. */
+  append(message: ConversationMessage, followedId?: string | null): void
+  /** False when the page was not read with the present cursor. */
+  prepend(page: HistoryWindow, cursor: string): boolean
+}
+
+interface Window {
+  readonly messages: readonly ConversationMessage[]
+  readonly older_cursor: string | null
+}
+
+const toWindow = ({ messages, older_cursor }: HistoryWindow): Window => ({
+  messages: [...messages],
+  older_cursor: older_cursor ?? null,
+})
+
+/** An unchanged message keeps its identity, whatever page it came with. */
+const latestCopy = (known: ConversationMessage | undefined, incoming: ConversationMessage): ConversationMessage =>
+  known && dequal(known, incoming) ? known : keepFinishedCompaction(known, incoming)
+
+function insertAfter(
+  messages: ConversationMessage[],
+  message: ConversationMessage,
+  isFollowed: (other: ConversationMessage) => boolean,
+): void {
+  const index = messages.findLastIndex(isFollowed)
+  messages.splice(index < 0 ? messages.length : index + 1, 0, message)
+}
+
+/** The newest window's messages with a snapshot of the conversation's end in the place of its own end. */
+function mergeSnapshot(
+  newest: readonly ConversationMessage[],
+  snapshot: readonly ConversationMessage[],
+): ConversationMessage[] {
+  const snapshotIds = new Set(snapshot.map(({ id }) => id))
+  const shared = newest.findIndex(({ id }) => snapshotIds.has(id))
+  const merged = [...newest.slice(0, shared), ...snapshot]
+  for (const message of newest.slice(shared)) {
+    if (snapshotIds.has(message.id) || message.id.startsWith('hidden-tools:')) continue
+    if (!isNewerThanItsRun(message, snapshot)) continue
+    insertAfter(merged, message, ({ run_id }) => message.run_id !== undefined && run_id === message.run_id)
+  }
+  return merged
+}
+
+function joinWindows(windows: readonly Window[]): Window[] {
+  const joined = [...windows]
+  while (joined.length > 1) {
+    const [before, newest] = joined.slice(-2) as [Window, Window]
+    if (before.messages.length === 0) joined.splice(-2, 1)
+    else if (windowsOverlap(before, newest)) {
+      const messages = mergeMessagesById(before.messages, newest.messages)
+      joined.splice(-2, 2, { messages, older_cursor: before.older_cursor })
+    } else return newest.older_cursor === null ? [newest] : joined
+  }
+  return joined
+}
+
+/** The loaded pieces of a conversation, joined wherever they meet. */
+export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
+  let windows: Window[] = [toWindow(first)]
+  let all: readonly ConversationMessage[] | null = null
+  let byId: Map<string, ConversationMessage> | null = null
+
+  const newest = (): Window => windows.at(-1)!
+  const change = (next: Window[]): void => {
+    windows = next
+    all = null
+    byId = null
+  }
+  const messages = (): readonly ConversationMessage[] =>
+    (all ??= windows.map((window) => window.messages).reduce(mergeMessagesById))
+  const find = (id: string): ConversationMessage | undefined =>
+    (byId ??= new Map(messages().map((message) => [message.id, message]))).get(id)
+
+  return {
+    messages,
+    cursor: () => newest().older_cursor,
+    find,
+    replace: (record) => change([toWindow(record)]),
+    snapshot(record) {
+      const latest = toWindow({
+        ...record,
+        messages: record.messages.map((message) => latestCopy(find(message.id), message)),
+      })
+      if (latest.older_cursor === null) return change([latest])
+      const { messages: current, older_cursor } = newest()
+      change(
+        joinWindows(
+          windowsOverlap(latest, newest())
+            ? [...windows.slice(0, -1), { messages: mergeSnapshot(current, latest.messages), older_cursor }]
+            : [...windows, latest],
+        ),
+      )
+    },
+    append(message, followedId) {
+      const known = find(message.id)
+      const copy = latestCopy(known, message)
+      if (copy === known) return
+      const at = known ? windows.findLastIndex((window) => window.messages.lastIndexOf(known) >= 0) : windows.length - 1
+      const window = windows[at]!
+      const next = [...window.messages]
+      if (known) next[next.lastIndexOf(known)] = copy
+      else insertAfter(next, copy, ({ id }) => id === followedId)
+      const ids = byId?.set(copy.id, copy) ?? null
+      change(windows.with(at, { ...window, messages: next }))
+      byId = ids
+    },
+    prepend(page, cursor) {
+      const { messages: current, older_cursor } = newest()
+      if (older_cursor !== cursor) return false
+      const next = page.older_cursor ?? null
+      const longer = {
+        messages: mergeMessagesById(page.messages, current),
+        older_cursor: next === cursor ? null : next,
+      }
+      change(joinWindows([...windows.slice(0, -1), longer]))
+      return true
+    },
+  }
+}

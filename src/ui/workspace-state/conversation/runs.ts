@@ -1,0 +1,77 @@
+import type { Clock } from '#shared/clock.ts'
+import type { ConversationRun } from './types.ts'
+
+export function isActiveStatus(status: string | undefined): boolean {
+  return status === 'accepted' || status === 'running'
+}
+
+export function isTerminalStatus(status: string | undefined): boolean {
+  return status === 'completed' || status === 'failed' || status === 'cancelled'
+}
+
+/** A run is live from its first sign until it finishes or stops reporting. */
+export interface Runs {
+  isLive(runId: string): boolean
+  isFinished(runId: string): boolean
+  isInterrupted(runId: string): boolean
+  hasStartedLive(): boolean
+  start(runId: string, at?: number): void
+  interrupt(runId: string): void
+  /** Takes in the state of a run as the service reports it. */
+  report(run: ConversationRun): void
+  /** Takes in what a receipt says for good, also when that is only that the outcome is unknown. */
+  settle(run: ConversationRun): void
+  result(runId: string): ConversationRun | null
+  /** Interrupts the runs that started at least `limit` ago; `next` is how long the next one may still be silent. */
+  interruptOlderThan(limit: number): { readonly hasStalled: boolean; readonly next: number | null }
+}
+
+export function createRuns(clock: Clock): Runs {
+  const startTimes = new Map<string, number>()
+  const interrupted = new Set<string>()
+  const results = new Map<string, ConversationRun>()
+
+  const isFinished = (runId: string): boolean => isTerminalStatus(results.get(runId)?.status)
+  const start = (runId: string, at: number = clock.now()): void => {
+    if (isFinished(runId)) return
+    interrupted.delete(runId)
+    results.delete(runId)
+    if (!startTimes.has(runId)) startTimes.set(runId, at)
+  }
+  const interrupt = (runId: string): void => void interrupted.add(runId)
+  const settle = (run: ConversationRun): void => {
+    results.set(run.run_id, { ...results.get(run.run_id), ...run })
+    if (!isTerminalStatus(run.status)) return interrupt(run.run_id)
+    startTimes.delete(run.run_id)
+    interrupted.delete(run.run_id)
+  }
+
+  return {
+    isLive: (runId) => !isFinished(runId) && !interrupted.has(runId),
+    isFinished,
+    isInterrupted: (runId) => interrupted.has(runId),
+    hasStartedLive: () => startTimes.keys().some((runId) => !interrupted.has(runId)),
+    start,
+    interrupt,
+    report(run) {
+      if (isActiveStatus(run.status)) start(run.run_id)
+      else if (isTerminalStatus(run.status)) settle(run)
+      else if (!isFinished(run.run_id)) interrupt(run.run_id)
+    },
+    settle,
+    result: (runId) => results.get(runId) ?? null,
+    interruptOlderThan(limit) {
+      const oldest = clock.now() - limit
+      let hasStalled = false
+      let next: number | null = null
+      for (const [runId, at] of startTimes) {
+        if (interrupted.has(runId)) continue
+        if (at <= oldest) {
+          interrupted.add(runId)
+          hasStalled = true
+        } else next = Math.min(next ?? Infinity, at - oldest)
+      }
+      return { hasStalled, next }
+    },
+  }
+}

@@ -1,0 +1,294 @@
+import type { JsonObject } from '#shared/checks.ts'
+import type { Clock } from '#shared/clock.ts'
+import type { ConversationMessage } from '#shared/records/message.ts'
+import type { WorkflowProposalPart } from '#shared/records/message-part.ts'
+import type { ReadableStore } from '#shared/snapshot-store.ts'
+import type { LocalImage } from '../delivery/input-attachments.ts'
+import type { DeliveryReceipt, PendingInput, RunReceipt } from '../delivery/types.ts'
+import type { WorkflowProposalApi, WorkflowProposalStore } from './proposal-store.ts'
+
+/** `accepted` and `running` are active, `unknown` means that the outcome is not known, the others are final. */
+export type RunStatus = 'accepted' | 'running' | 'completed' | 'failed' | 'cancelled' | 'unknown'
+
+export interface ConversationRun {
+  readonly run_id: string
+  readonly status: string
+  readonly error?: string | null
+  readonly text?: string | null
+}
+
+/** How a run ended. */
+export interface RunResult {
+  readonly run_id: string
+  readonly status: string
+  readonly error?: string | null
+  readonly text: string
+}
+
+export interface DeviceActivity {
+  readonly run_id: string
+  readonly tool_call_id: string
+  readonly seq: number
+  readonly device_id: string
+  readonly device_name: string
+  readonly provider: 'codex' | 'mivet' | 'claude'
+  readonly status: Exclude<RunStatus, 'accepted'>
+  readonly text: string
+  readonly truncated: boolean
+}
+
+export interface ImageGeneration {
+  readonly run_id: string
+  readonly tool_call_id: string
+  readonly generating: boolean
+  readonly [member: string]: unknown
+}
+
+export interface WorkflowDraft {
+  readonly run_id: string
+  readonly tool_call_id: string
+  readonly draft: {
+    readonly definition: JsonObject
+    readonly pipeline_checkpoints: JsonObject
+    readonly pipeline_commands: JsonObject
+    readonly [member: string]: unknown
+  }
+}
+
+export interface PendingQuestion {
+  readonly id: string
+  readonly questions: readonly {
+    readonly id: string
+    readonly question: string
+    readonly options?: readonly { readonly value: string; readonly label: string }[]
+    readonly multi_select?: boolean
+  }[]
+  readonly can_answer?: boolean
+}
+
+export interface ConversationModel {
+  readonly provider?: string
+  readonly model?: string
+  readonly label?: string
+  readonly reasoning?: string | null
+  /** `subscription`: a personal plan pays. */
+  readonly billing?: string
+}
+
+/** Where a thread runs, when not in the agent's own shared computer. */
+export interface ThreadExecution {
+  readonly kind: string
+  readonly repository_name?: string
+  readonly harness?: string
+  readonly model?: string
+  readonly model_label?: string
+  readonly device_id?: string
+  readonly device_name?: string
+  readonly path?: string
+  readonly branch?: string
+}
+
+export interface ConversationThread {
+  readonly execution?: ThreadExecution | null
+  readonly [member: string]: unknown
+}
+
+export interface StopNotice {
+  readonly id: string
+  readonly run: JsonObject
+  readonly occurred_at: string
+  readonly message: string
+}
+
+/** One page of a conversation as the service sends it. */
+export interface ConversationRecord {
+  readonly conversation_id: string
+  readonly messages: readonly ConversationMessage[]
+  /** Inputs that the service holds. */
+  readonly pending_inputs?: readonly ConversationMessage[]
+  /** Names the page just before `messages`; null at the start of the conversation. */
+  readonly older_cursor?: string | null
+  readonly can_send: boolean
+  readonly can_queue_input?: boolean
+  readonly has_active_run: boolean
+  readonly run?: ConversationRun | null
+  readonly in_flight_run?: { readonly run_id: string; readonly text?: string | null } | null
+  readonly active_run_ids?: readonly string[]
+  /** The run of the input that was asked for by its key. */
+  readonly input_run_id?: string | null
+  readonly thread?: ConversationThread | null
+  readonly device_activities?: readonly DeviceActivity[]
+  readonly image_generations?: readonly ImageGeneration[]
+  readonly pending_question?: PendingQuestion | null
+  readonly waiting_runs?: readonly JsonObject[]
+  readonly stopped_runs?: readonly StopNotice[]
+  readonly requester_membership_id?: string | null
+  readonly model?: ConversationModel | null
+  readonly default_model?: ConversationModel | null
+  readonly supports_browser_context?: boolean
+}
+
+/** A row of the transcript: a message of the service, or one that exists on this client only. */
+export interface PresentedMessage extends ConversationMessage {
+  /** The service's id, by which the images of the message are fetched. */
+  readonly nativeId?: string
+  readonly revealText?: boolean
+  readonly sending?: boolean
+  readonly streaming?: boolean
+  /** The run stopped reporting. */
+  readonly interrupted?: boolean
+  readonly localImages?: readonly LocalImage[]
+}
+
+export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'updating'
+
+export type BrowserRequest =
+  | { readonly id: string; readonly url: string; readonly target: 'local' }
+  | { readonly id: string; readonly target: 'agent' }
+
+export interface UiAction {
+  readonly id: string
+  readonly action: JsonObject
+}
+
+export interface ConversationView {
+  /** The latest record with all loaded messages. */
+  readonly conversation: ConversationRecord
+  /** The rows in their order, new text appearing gradually. */
+  readonly messages: readonly PresentedMessage[]
+  readonly canSend: boolean
+  readonly submitting: boolean
+  readonly active: boolean
+  readonly connection: ConnectionState
+  readonly error: string | null
+  readonly browser: BrowserRequest | null
+  readonly uiAction: UiAction | null
+  readonly deviceActivities: readonly DeviceActivity[]
+  readonly imageGenerations: readonly ImageGeneration[]
+  readonly reasoning: string | null
+  readonly workflowDraft: WorkflowDraft | null
+}
+
+/** For what stands around the transcript: it keeps its identity while only text streams. */
+export interface ConversationControlView extends Omit<
+  ConversationView,
+  'messages' | 'deviceActivities' | 'imageGenerations'
+> {
+  readonly messageCount: number
+}
+
+export interface WorkflowView {
+  readonly draft: WorkflowDraft | null
+  /** The proposal that the draft became. */
+  readonly proposal: WorkflowProposalPart | null
+  readonly active: boolean
+}
+
+export interface RecoveredReply {
+  readonly runId: string
+  readonly id: string
+  readonly messageId: string | null
+  readonly text: string
+  readonly baseline: readonly string[]
+  readonly active: boolean
+  readonly interrupted: boolean
+  readonly sequence: number | null
+  readonly terminal: RunResult | null
+}
+
+/** What a new client needs to go on with replies that were streaming. */
+export interface ConversationRecovery {
+  readonly conversationId: string
+  readonly replies: readonly RecoveredReply[]
+  readonly deviceActivities: readonly DeviceActivity[]
+}
+
+type ForConversation<Kind extends string, Fields> = { readonly type: Kind; readonly conversation_id: string } & Fields
+
+/** A checked event of the conversation's stream. */
+export type AgentEvent =
+  | ForConversation<'snapshot', ConversationRecord>
+  | ForConversation<
+      'delta',
+      {
+        readonly run_id: string
+        readonly seq: number
+        readonly delta_text: string
+        /** The whole text so far. */
+        readonly text?: string
+        readonly replace?: boolean
+        readonly message_id?: string
+      }
+    >
+  | ForConversation<'message', { readonly message: ConversationMessage; readonly run_id?: string }>
+  | ForConversation<'run', ConversationRun>
+  | ForConversation<'browser', { readonly id: string; readonly url: string }>
+  | ForConversation<'agent_browser', { readonly id: string }>
+  | ForConversation<'ui_action', UiAction>
+  | ForConversation<'device', { readonly activity: DeviceActivity }>
+  | ForConversation<'image_generation', ImageGeneration>
+  | ForConversation<'reasoning', { readonly run_id: string; readonly title: string }>
+  | ForConversation<'workflow_draft', WorkflowDraft>
+  | ForConversation<'question', { readonly pending_question: PendingQuestion | null }>
+  | {
+      readonly type: 'error'
+      readonly message: string
+      readonly code?: string
+      readonly recovery_code?: string
+      readonly conversation_id?: string
+    }
+
+export type AgentEventOf<Kind extends AgentEvent['type']> = Extract<AgentEvent, { type: Kind }>
+
+export interface ConversationClientOptions {
+  readonly runtime?: Clock
+  /** The receipt of the last delivered input, and when it came. */
+  readonly accepted?: RunReceipt | null
+  readonly acceptedAt?: number | null
+  /** Whether new text appears gradually; asked at every step. */
+  readonly animateText?: () => boolean
+  /** Streamed text is published at most this often. */
+  readonly deltaPublishIntervalMs?: number
+  /** A past conversation that can only be read. */
+  readonly historical?: boolean
+  readonly recovery?: ConversationRecovery | null
+}
+
+export interface ConversationClient extends ReadableStore<ConversationView> {
+  getControlSnapshot(): ConversationControlView
+  /** The rows in their order with their whole text. */
+  getCanonicalMessages(): readonly PresentedMessage[]
+  /** The latest record with what came since: what the cache keeps. */
+  getRecentConversation(): ConversationRecord
+  getWorkflowSnapshot(): WorkflowView
+  subscribeWorkflow(listener: () => void): () => void
+  workflowProposal(
+    api: WorkflowProposalApi,
+    organizationId: string,
+    agentId: string,
+    proposalId: string,
+    isVisible?: () => boolean,
+  ): WorkflowProposalStore
+  /** Like `subscribe`, without the steps of text that appears gradually. */
+  subscribeCheckpoints(listener: () => void): () => void
+  recoverySnapshot(): ConversationRecovery
+  runResult(runId: string): RunResult | null
+  event(event: AgentEvent): void
+  /** Takes in a record that the caller has read. */
+  snapshot(record: ConversationRecord): void
+  /** False when the page does not continue what is loaded. */
+  prependHistory(page: ConversationRecord, cursor: string): boolean
+  replaceHistory(record: ConversationRecord): void
+  connection(state: ConnectionState): void
+  /** Shows an input as being sent; null when another is, or when nothing may be sent. */
+  submitting(input: PendingInput): PendingInput | null
+  waiting(receipt?: DeliveryReceipt | null, key?: string): void
+  accepted(receipt: DeliveryReceipt, at?: number, key?: string): void
+  /** `final`: the input leaves the transcript. */
+  rejected(final: boolean, key?: string): void
+  restoreDelivery(input: PendingInput, receipt?: DeliveryReceipt | null): void
+  correlateInput(key: string, record: ConversationRecord): boolean
+  failed(message: string): void
+  dispose(): void
+  resume(): void
+}

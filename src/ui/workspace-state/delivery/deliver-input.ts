@@ -1,0 +1,98 @@
+import { isNetworkFailure } from '#bridge/wire.ts'
+import { apiErrorCode, BrannekDeliveryStopped, isApiStatus, isConflict, TavApiError } from '#shared/api-error.ts'
+import { jittered } from '#shared/backoff.ts'
+import { isObject } from '#shared/checks.ts'
+import { type Clock, pause, systemClock } from '#shared/clock.ts'
+import { sendInput } from './pending-input.ts'
+import { readReceipt } from './receipt.ts'
+import { type DeliveryApi, type DeliveryReceipt, isRunReceipt, type PendingInput, type RunReceipt } from './types.ts'
+
+export interface DeliveryOptions {
+  readonly signal?: AbortSignal
+  /** Called before each wait: with the receipt of an input that the service holds, else with nothing. */
+  readonly onWaiting?: (receipt?: RunReceipt) => void
+  /** The signal does not cut off a send that is under way, and its final receipt still counts. */
+  readonly finishAdmission?: boolean
+  /** The input may have been sent before: ask first. */
+  readonly recover?: boolean
+  readonly runtime?: Clock
+}
+
+const firstDelay = 250
+const secondDelay = 1000
+const longestDelay = 10_000
+
+const deliveryStatusOf = (answer: unknown): unknown => (isObject(answer) ? answer.delivery_status : undefined)
+
+function stoppedDelivery(error: unknown): BrannekDeliveryStopped | null {
+  if (!isConflict(error)) return null
+  const code = apiErrorCode(error)
+  return deliveryStatusOf(error.body) === 'rejected' || code === 'input_key_conflict'
+    ? new BrannekDeliveryStopped(error.message, code)
+    : null
+}
+
+/**
+ * After an earlier attempt, a refusal does not prove that the input was not taken, so it loses its type. The exceptions
+ * answer this very input: it was found invalid, or its outcome cannot be known.
+ */
+function retryFailure(error: unknown, isSend: boolean): unknown {
+  const isAboutInput = apiErrorCode(error) === 'control_delivery_unknown' || (isSend && isApiStatus(error, 422))
+  return error instanceof TavApiError && !isAboutInput ? new Error(error.message, { cause: error }) : error
+}
+
+/** Sends an input and follows it until the service says what became of it. The key keeps it from arriving twice. */
+export async function deliverInput(
+  api: DeliveryApi,
+  input: PendingInput,
+  { signal, onWaiting, finishAdmission = false, recover = false, runtime = systemClock }: DeliveryOptions = {},
+): Promise<DeliveryReceipt> {
+  const canCheck = api.delivery !== undefined
+  let isCheck = recover && canCheck
+  let hasWaited = recover
+  let delay = firstDelay
+  let runId: string | null = null
+
+  const attempt = (): Promise<unknown> =>
+    isCheck
+      ? api.delivery!(
+          input.organizationId,
+          input.agentId,
+          input.key,
+          input.conversationId,
+          input.requesterMembershipId,
+          signal,
+          input.requesterUserId,
+        )
+      : sendInput(api, input, {
+          durable: true,
+          ...(!finishAdmission && signal && { signal }),
+          ...(input.requesterUserId && { requesterUserId: input.requesterUserId }),
+        })
+
+  for (;;) {
+    signal?.throwIfAborted()
+    let waiting: RunReceipt | undefined
+    try {
+      const answer = await attempt()
+      const isFinal = !['waiting', 'rejected'].includes(deliveryStatusOf(answer) as string)
+      if (!(finishAdmission && !isCheck && isFinal)) signal?.throwIfAborted()
+      const receipt = readReceipt(answer, input, runId)
+      if (!isRunReceipt(receipt) || receipt.delivery_status !== 'waiting') return receipt
+      if (!canCheck) throw new Error('Message delivery cannot be checked by this client.')
+      waiting = receipt
+      runId = receipt.run_id
+      isCheck = true
+    } catch (error) {
+      signal?.throwIfAborted()
+      if (isCheck && isApiStatus(error, 404)) isCheck = false
+      else if (canCheck && (isNetworkFailure(error) || (error instanceof TavApiError && error.status >= 500))) {
+        isCheck = true
+      } else throw stoppedDelivery(error) ?? (hasWaited ? retryFailure(error, !isCheck) : error)
+    }
+    hasWaited = true
+    onWaiting?.(waiting)
+    await pause(Math.round(jittered(delay, runtime)), signal, runtime)
+    delay = Math.min(Math.max(delay * 2, secondDelay), longestDelay)
+  }
+}
