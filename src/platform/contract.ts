@@ -199,6 +199,8 @@ export interface PlatformNotification {
 }
 
 export interface Notifier {
+  /** Settles once it is known whether anybody shows notifications here. */
+  open(): Promise<void>
   isSupported(): boolean
   create(options: { title: string; body: string; silent: boolean }): PlatformNotification
 }

@@ -23,12 +23,7 @@ function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 }
 
-export interface LinuxNotifier extends Notifier {
-  /** Finds out whether anybody shows notifications here. */
-  open(): Promise<void>
-}
-
-export function createNotifier(applicationName: () => string): LinuxNotifier {
+export function createNotifier(applicationName: () => string): Notifier {
   const shown = new Map<number, Shown>()
   let connection: Connection | null = null
 

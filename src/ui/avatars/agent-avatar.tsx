@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isObject } from '#shared/checks.ts'
+import { mixColor } from '../appearance/colour.ts'
 import { mergeClassNames } from '../kit/core/merge-class-names.ts'
 import { avatarViewSize, startPixelAvatarAnimation } from './animate.ts'
 import { listenForAttention, whenNearView } from './attention.ts'
@@ -40,13 +41,14 @@ function readLook({ id, avatar, persona }: AvatarAgent) {
   return { seed: textOf(value.seed) ?? id, choice, digest, personaColour }
 }
 
-/** The colour that tints what a person says to the agent: six hex digits. */
+/** The colour that tints what a person says to the agent, from the light end of its character: six hex digits. */
 export function agentColour(agent: AvatarAgent): string {
   const { seed, choice, personaColour } = readLook(agent)
   if (personaColour && /^#[\da-f]{6}$/i.test(personaColour)) return personaColour
   const named = pixelAvatarPalettes.find(({ id }) => id === personaColour)
   const palette = named ?? pixelAvatarPalettes[characterOf(seed, choice).palette] ?? pixelAvatarPalettes[0]
-  return palette.colours[3]
+  const [, , , , light, lightest] = palette.colours
+  return mixColor(light, lightest, 0.5)
 }
 
 /** The one picture of an agent, wherever it appears. Its name always stands beside it, so it is decoration. */

@@ -78,7 +78,7 @@ export function ComboboxList({ className, ...props }: PartProps<typeof HeadlessC
   return (
     <HeadlessCombobox.List
       className={mergeClassNames(
-        'max-h-[min(320px,var(--available-height))] min-h-0 scroll-py-1 overflow-y-auto overscroll-contain p-1 outline-none empty:hidden',
+        'relative max-h-[min(320px,var(--available-height))] min-h-0 scroll-py-1 overflow-y-auto overscroll-contain p-1 outline-none empty:hidden',
         className,
       )}
       {...props}

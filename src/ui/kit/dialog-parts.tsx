@@ -60,6 +60,12 @@ export function DialogCloseButton({ label = 'Close', inset }: DialogCloseButtonP
   )
 }
 
+const closeButtonRoom: Record<DialogLayout, string> = {
+  sections: 'pe-12',
+  'dialog-inset': 'pe-6',
+  'sheet-inset': 'pe-12',
+}
+
 const headers: Record<DialogLayout, string> = {
   sections: 'gap-1 px-5 pt-5 pb-4',
   'dialog-inset': 'gap-1',
@@ -74,7 +80,7 @@ export function DialogHeader({ className, ...props }: PartProps<'div'>) {
       className={mergeClassNames(
         'flex shrink-0 flex-col',
         headers[layout],
-        layout === 'sections' && closeButton && 'pe-12',
+        closeButton && closeButtonRoom[layout],
         className,
       )}
       {...props}
@@ -119,7 +125,7 @@ export function DialogBody({ padded = true, className, ...props }: DialogBodyPro
   return (
     <div
       className={mergeClassNames(
-        'flex min-h-0 flex-auto flex-col gap-3 overflow-y-auto overscroll-contain',
+        'relative flex min-h-0 flex-auto flex-col gap-3 overflow-y-auto overscroll-contain',
         padded && layout === 'sections' && 'px-5 pb-4 first:pt-5',
         className,
       )}

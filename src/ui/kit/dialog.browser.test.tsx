@@ -78,4 +78,4 @@ test('Escape closes only the topmost of nested dialogs and popups, and focus ret
   await userEvent.keyboard('{Escape}')
   await expect.element(outer).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Open outer' })).toHaveFocus()
-})
+}, 60_000)

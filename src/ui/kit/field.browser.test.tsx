@@ -6,6 +6,7 @@ import { Input } from './input.tsx'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
 import { iconRegistry } from './icons/registry.ts'
 import { Menu, MenuContent, MenuText, MenuTrigger } from './menu.tsx'
+import { SegmentedControl } from './segmented-control.tsx'
 import { Switch } from './switch.tsx'
 import { render } from './testing/render.tsx'
 
@@ -26,6 +27,25 @@ test.each([
     expect(onCheckedChange).toHaveBeenCalledOnce()
   }
   await expect.element(control).toBeChecked()
+})
+
+test('the label of a field names a segmented control as a whole, and a press on it changes nothing', async () => {
+  render(
+    <Field label="Scheme">
+      <SegmentedControl
+        defaultValue="dark"
+        options={[
+          { value: 'light', label: 'Light' },
+          { value: 'dark', label: 'Dark' },
+        ]}
+      />
+    </Field>,
+  )
+  await userEvent.click(page.getByText('Scheme'))
+  await expect.element(page.getByRole('radiogroup', { name: 'Scheme' })).toBeVisible()
+  await expect.element(page.getByRole('radio', { name: 'Dark' })).toBeChecked()
+  await userEvent.click(page.getByRole('radio', { name: 'Light' }))
+  await expect.element(page.getByRole('radio', { name: 'Light' })).toBeChecked()
 })
 
 test('an error describes the control and makes it invalid, unless the field says otherwise', async () => {

@@ -6,7 +6,8 @@ import type { PartProps } from './core/part-props.ts'
 
 type Orientation = 'vertical' | 'horizontal'
 
-const FieldContext = createContext({ inside: false, card: false, orientation: 'vertical' as Orientation })
+/** What the parts inside a field know about it. */
+export const FieldContext = createContext({ inside: false, card: false, orientation: 'vertical' as Orientation })
 
 const weights = { medium: 'font-medium', regular: 'font-normal' }
 const textSizes = { sm: 'text-ui-sm', md: 'text-ui-md leading-copy' }

@@ -188,7 +188,7 @@ export function ListItem({
     'aria-pressed': pressed,
     ...props,
     className: mergeClassNames(
-      'relative flex w-full items-center overflow-hidden border border-transparent text-start text-ui-md text-fg no-underline transition-[color,background-color,border-color,box-shadow] duration-hover ease-ui-out motion-reduce:transition-none',
+      'relative flex w-full items-center overflow-hidden border focus-visible:z-1 border-transparent text-start text-ui-md text-fg no-underline transition-[color,background-color,border-color,box-shadow] duration-hover ease-ui-out motion-reduce:transition-none',
       look.row,
       interactive ? 'cursor-pointer select-none' : 'select-text',
       interactive && (slowDensities.has(density) || variant === 'pane') && 'duration-150 ease-standard',

@@ -46,7 +46,7 @@ export function MenuContent({
     >
       <HeadlessMenu.Popup
         className={mergeClassNames(
-          'flex max-h-(--available-height) max-w-(--available-width) min-w-menu flex-col overflow-y-auto overscroll-contain rounded-popup bg-menu p-(--menu-pad) text-ui-md text-fg shadow-menu outline-none',
+          'relative flex max-h-(--available-height) max-w-[min(var(--container-popover-lg),var(--available-width))] min-w-menu flex-col overflow-y-auto overscroll-contain rounded-popup bg-menu p-(--menu-pad) text-ui-md text-fg shadow-menu outline-none',
           matchTriggerWidth && 'min-w-[max(var(--container-menu),var(--anchor-width))]',
           densities[density],
           popupMotion,

@@ -1,9 +1,11 @@
+import { Field as HeadlessField } from '@base-ui/react/field'
 import { Radio } from '@base-ui/react/radio'
 import { RadioGroup } from '@base-ui/react/radio-group'
-import { useState, type CSSProperties, type ReactNode } from 'react'
+import { use, useState, type CSSProperties, type ReactNode } from 'react'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 import { disabledState, focusOutline } from './core/states.ts'
+import { FieldContext } from './field.tsx'
 import { IconSlot, type IconSource } from './icon-slot.tsx'
 
 export interface SegmentOption<Value extends string = string> {
@@ -77,25 +79,35 @@ export function SegmentedControl<Value extends string>({
         />
       )}
       {options.map((option) => (
-        <Radio.Root
-          key={option.value}
-          value={option.value}
-          disabled={option.disabled}
-          aria-label={option['aria-label']}
-          className={mergeClassNames(
-            'flex min-w-0 cursor-pointer items-center justify-center gap-1.5 rounded-sm font-medium text-fg-muted transition-[color,background-color] duration-hover ease-ui-out select-none hovered:text-fg data-checked:text-fg motion-reduce:transition-none',
-            itemSizes[size],
-            block && 'px-1.5',
-            stacked && 'h-auto flex-col gap-1.5 py-2.5',
-            !sunken && 'rounded-sm data-checked:bg-bg data-checked:shadow-lift-sm dark:data-checked:bg-surface-pressed',
-            focusOutline,
-            disabledState,
-          )}
-        >
-          {option.icon && <IconSlot icon={option.icon} size="sm" />}
-          <span className="max-w-full truncate">{option.label}</span>
-        </Radio.Root>
+        <OptionFrame key={option.value}>
+          <Radio.Root
+            value={option.value}
+            disabled={option.disabled}
+            aria-label={option['aria-label']}
+            className={mergeClassNames(
+              'flex min-w-0 cursor-pointer items-center justify-center gap-1.5 rounded-sm font-medium text-fg-muted transition-[color,background-color] duration-hover ease-ui-out select-none hovered:text-fg data-checked:text-fg motion-reduce:transition-none',
+              itemSizes[size],
+              block && 'px-1.5',
+              stacked && 'h-auto flex-col gap-1.5 py-2.5',
+              !sunken && 'rounded-sm data-checked:bg-bg data-checked:shadow-lift-sm dark:data-checked:bg-line',
+              focusOutline,
+              disabledState,
+            )}
+          >
+            {option.icon && <IconSlot icon={option.icon} size="sm" />}
+            <span className="max-w-full truncate">{option.label}</span>
+          </Radio.Root>
+        </OptionFrame>
       ))}
     </RadioGroup>
   )
+}
+
+/**
+ * Inside a field, an option without an item of its own would take the field's label for its own, and a press on that
+ * label would choose the first option.
+ */
+function OptionFrame({ children }: { children: ReactNode }) {
+  const { inside } = use(FieldContext)
+  return inside ? <HeadlessField.Item className="contents">{children}</HeadlessField.Item> : children
 }

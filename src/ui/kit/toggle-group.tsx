@@ -12,7 +12,7 @@ const variants = {
     'text-fg-muted not-data-pressed:hovered:bg-surface-hover not-data-pressed:hovered:text-fg not-data-pressed:pressed:bg-surface-pressed data-pressed:bg-surface-pressed data-pressed:text-fg',
   outline:
     'border-line text-fg-muted not-data-pressed:hovered:border-line-strong not-data-pressed:hovered:bg-surface-hover not-data-pressed:hovered:text-fg not-data-pressed:pressed:bg-surface-pressed data-pressed:border-fg data-pressed:bg-surface-hover data-pressed:text-fg',
-  card: 'w-full flex-col items-start gap-2 rounded-lg border-line p-2 text-start text-ui-sm whitespace-normal text-fg not-data-pressed:hovered:border-line-strong not-data-pressed:hovered:bg-surface-hover data-pressed:border-fg data-pressed:bg-surface',
+  card: 'w-full flex-col items-start justify-start gap-2 rounded-lg border-line p-2 text-start text-ui-sm whitespace-normal text-fg not-data-pressed:hovered:border-line-strong not-data-pressed:hovered:bg-surface-hover data-pressed:border-fg data-pressed:bg-surface',
   plain: 'border-0 hovered:bg-selected hovered:text-fg data-pressed:bg-selected',
   tile: 'w-full flex-col gap-2 rounded-xl border-0 p-2 text-center text-ui-sm leading-label whitespace-normal text-fg hovered:bg-selected data-pressed:bg-selected',
 }

@@ -1,5 +1,5 @@
 import { buildSettings } from '#shared/build-settings.ts'
-/** Agents publish their pages at `<site>.<organization>.` below this domain. */
+
 const gitHubHost = 'github.com'
 
 export interface AgentAppLink {

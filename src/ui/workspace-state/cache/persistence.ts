@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
 import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
-import { createSerialQueue } from '#shared/serial-queue.ts'
+import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { CachePersistence } from './types.ts'
 
 const answerLimitMs = 5000
@@ -31,16 +31,18 @@ export function createCacheBridgePersistence(
     throw Object.assign(new Error(answer.error.message), { name: answer.error.name })
   }
 
-  // Requests may overtake each other on their way, and an older write would then replace a newer one.
-  const writes = createSerialQueue()
+  // Requests may overtake each other on their way, and an older write would then replace a newer one. Collections do
+  // not wait for each other: a message that is sent must be on disk at once.
+  const queues = new Map<string, SerialQueue>()
+  const writesOf = (collection: string) => queues.getOrInsertComputed(collection, createSerialQueue)
 
   return {
     async load(collection, version, mode) {
-      await writes.idle()
+      await writesOf(collection).idle()
       return send({ kind: 'load', collection, version, mode })
     },
     async write(collection, version, { put = [], remove = [], replace = false }) {
-      await writes.run(() => send({ kind: 'write', collection, version, put, remove, replace }))
+      await writesOf(collection).run(() => send({ kind: 'write', collection, version, put, remove, replace }))
     },
   }
 }

@@ -220,6 +220,24 @@ test('a save that is refused leaves the screen, unless a newer one of the row ha
   expect(texts).toEqual(['one', 'two', 'stored'])
 })
 
+test('a draft is stored while the rows of other collections are still on their way, and its saves stay in order', async () => {
+  await using workspace = await createScriptedWorkspace({})
+  const { cache, file } = workspace
+  await cache.hydrate()
+  const page = Promise.withResolvers<void>()
+  let drafts = 0
+  file.before = async ({ kind, collection }) => {
+    if (kind === 'write' && collection === 'pages') await page.promise
+    // The first takes longer than the others.
+    if (kind === 'write' && collection === 'drafts' && drafts++ === 0) await new Promise((done) => setTimeout(done, 20))
+  }
+  const pageSave = cache.savePage('a', { agents: [] })
+  await Promise.all(['One', 'Two', 'Sent'].map((text) => cache.saveDraft(draft({ text }))))
+  expect(await file.rows('drafts')).toMatchObject([{ text: 'Sent' }])
+  page.resolve()
+  await pageSave
+})
+
 test('files that are still uploading live in memory beside the stored draft', async () => {
   await using workspace = await createScriptedWorkspace({})
   const { cache } = workspace

@@ -1,5 +1,6 @@
 import { isBlank, jsonBytes } from '#shared/checks.ts'
 import type { ConversationMessage } from '#shared/records/message.ts'
+import { unknownCursor } from './history-windows.ts'
 import { isTerminalStatus } from './runs.ts'
 import type { ConversationRecord, ConversationRun } from './types.ts'
 
@@ -9,6 +10,12 @@ const maxBytes = 512 * 1024
 /** The conversation when it is small enough to be kept in the cache file. */
 export function cacheableConversation(record: ConversationRecord | null | undefined): ConversationRecord | null {
   return record && record.messages.length <= maxMessages && jsonBytes(record) <= maxBytes ? record : null
+}
+
+/** With the messages that have come since a page was read, it may be too long for the cache, which then gets its end. */
+export function newestForCache(record: ConversationRecord): ConversationRecord {
+  if (record.messages.length <= maxMessages) return record
+  return { ...record, messages: record.messages.slice(-maxMessages), older_cursor: unknownCursor }
 }
 
 export interface SettledRun {

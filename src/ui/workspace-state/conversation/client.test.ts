@@ -2,6 +2,7 @@ import type { ConversationMessage } from '#shared/records/message.ts'
 import { describe, expect, test } from 'vitest'
 import type { PendingInput } from '../delivery/types.ts'
 import { createTestClock } from '../delivery/test-clock.ts'
+import { cacheableConversation, newestForCache } from './cached-record.ts'
 import { createConversationClient } from './client.ts'
 import type { AgentEvent, ConversationClient, ConversationClientOptions, ConversationRecord } from './types.ts'
 
@@ -118,11 +119,15 @@ function subjectOf({ role, text }: ConversationMessage): string {
   return whole?.id ?? `unknown: ${text}`
 }
 
-/** Plays the steps and watches every row from its first appearance on. */
-function play(steps: readonly Step[]): ConversationClient {
+function startClient(): ConversationClient {
   const client = createConversationClient(idle, { runtime: createTestClock() })
   client.event({ type: 'snapshot', ...idle })
   client.submitting(input)
+  return client
+}
+
+/** Plays the steps and watches every row from its first appearance on. */
+function play(steps: readonly Step[], client = startClient()): ConversationClient {
   const rowIds = new Map<string, string>()
   const played: string[] = []
   for (const step of steps) {
@@ -181,6 +186,18 @@ describe.each([
     }
   })
 
+  test('may be left anywhere, and taken up from the cached copy', () => {
+    for (let at = 1; at <= stream.length; at++) {
+      for (let read = 1; read <= at; read++) {
+        const left = play([accept, ...stream.slice(0, at).toSpliced(read, 0, reconnect(stream[read - 1]!.after))])
+        const cached = left.getRecentConversation()
+        const client = createConversationClient(cached, { runtime: createTestClock() })
+        const show: Step = { name: `copy after ${at} with the page after ${read}`, apply: () => client.snapshot(cached), after: cached }
+        expectWhole(play([show, reconnect(stream[at - 1]!.after), ...stream.slice(at)], client))
+      }
+    }
+  })
+
   // Without ids nothing tells a late message from the next one.
   test.runIf(form.hasId)('may come out of order', () => {
     for (let from = 0; from < whole.length; from++) {
@@ -230,6 +247,22 @@ describe('the view of a conversation', () => {
     expect(client.getCanonicalMessages()[2]).not.toHaveProperty('delivery')
   })
 
+  test('shows an input from before a reload below everything that the service has, until it has its place there', () => {
+    const { client } = start()
+    const rows = () => client.getCanonicalMessages().map(({ id }) => id)
+    client.restoreDelivery({ ...input, baseline: ['old_1'] })
+    const news: ConversationMessage = { id: 'news', role: 'assistant', text: 'Meanwhile', created_at: time(5) }
+    client.event({ type: 'snapshot', ...idle, messages: [...earlier, news] })
+    expect(rows()).toEqual(['old_1', 'old_2', 'news', 'optimistic:key_1'])
+    client.submitting(input)
+    client.accepted(receipt)
+    client.event({ type: 'message', conversation_id, message: { ...news, id: 'more', created_at: time(20) } })
+    const confirmed = ['old_1', 'old_2', 'news', 'optimistic:key_1', 'more']
+    expect(rows()).toEqual(confirmed)
+    client.snapshot({ ...idle, messages: [...earlier, news, question, { ...news, id: 'more', created_at: time(20) }] })
+    expect(rows()).toEqual(confirmed)
+  })
+
   test('gives a row back when the receipt names another run', () => {
     const { client } = start()
     client.submitting(input)
@@ -276,6 +309,37 @@ describe('the view of a conversation', () => {
     next.event(delta(2, ' comes a list'))
     next.event({ type: 'message', conversation_id, message: first })
     expect(next.getCanonicalMessages().slice(2)).toMatchObject([{ id: `stream:${run_id}:1`, text: first.text }])
+  })
+
+  test('is cached with its newest 80 messages, before which the older ones still load', () => {
+    const all = Array.from({ length: 100 }, (_, index): ConversationMessage => ({
+      id: `message_${index}`,
+      role: 'assistant',
+      text: 'Hello',
+      created_at: time(index),
+    }))
+    const page = (start: number, end: number): ConversationRecord => ({
+      ...idle,
+      messages: all.slice(start, end),
+      older_cursor: start > 0 ? String(start) : null,
+    })
+    const client = createConversationClient(page(10, 90))
+    client.event({ type: 'message', conversation_id, message: all[90]! })
+    const cached = newestForCache(client.getRecentConversation())
+    expect(cacheableConversation(cached)?.messages).toEqual(all.slice(11, 91))
+
+    for (const { name, latest } of [
+      { name: 'a page that meets the copy', latest: page(15, 95) },
+      { name: 'a page beyond it', latest: page(92, 100) },
+    ]) {
+      const next = createConversationClient(cached)
+      next.snapshot(cached)
+      expect(next.getSnapshot().conversation.older_cursor, name).toBeFalsy()
+      next.event({ type: 'snapshot', ...latest })
+      const start = Number(latest.older_cursor)
+      expect(next.prependHistory(page(0, start), String(start)), name).toBe(true)
+      expect(next.getSnapshot().messages, name).toEqual([...all.slice(0, start), ...latest.messages])
+    }
   })
 
   test('gives up a run that stays silent for a minute', () => {

@@ -4,7 +4,7 @@ import { applyEvent } from './apply-event.ts'
 import { applySnapshot, replaceHistory } from './apply-snapshot.ts'
 import { createInputOperations } from './input-operations.ts'
 import { createWorkflowProposalStore, type WorkflowProposalStore } from './proposal-store.ts'
-import { recoverySnapshot } from './recovery.ts'
+import { recentRecord, recoverySnapshot } from './recovery.ts'
 import { revealMessages } from './reveal-messages.ts'
 import { createRows } from './rows.ts'
 import { collectMessages, createConversationState, runResult } from './state.ts'
@@ -78,7 +78,7 @@ export function createConversationClient(
     getWorkflowSnapshot: workflow.getSnapshot,
     subscribeWorkflow: workflow.subscribe,
     getCanonicalMessages: () => rows,
-    getRecentConversation: () => state.record,
+    getRecentConversation: () => recentRecord(state),
     workflowProposal(api, organizationId, agentId, proposalId, isVisible = () => true) {
       const key = JSON.stringify([organizationId, agentId, proposalId])
       let proposal = proposals.get(key)

@@ -1,4 +1,5 @@
 import type { Clock } from '#shared/clock.ts'
+import { newestForCache } from './cached-record.ts'
 import { connectAgentEvents } from './connect-events.ts'
 import { canStream, nativeEventSource, type StreamBridge } from './event-source.ts'
 import type { AgentEvent, ConversationClient, ConversationRecord } from './types.ts'
@@ -43,7 +44,7 @@ export function connectConversationStream(options: ConversationStreamOptions): (
 
   const save = async (): Promise<void> => {
     try {
-      await data.saveConversation(agentId, client.getRecentConversation())
+      await data.saveConversation(agentId, newestForCache(client.getRecentConversation()))
     } catch (error) {
       if (current()) failed(error)
     }

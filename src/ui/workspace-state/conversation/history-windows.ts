@@ -8,6 +8,9 @@ import {
   windowsOverlap,
 } from './messages.ts'
 
+/** In place of a cursor: there are older messages, but none of the known cursors names the page just before. */
+export const unknownCursor = ''
+
 export interface HistoryWindows {
   /** All known messages, oldest first; the same list until the next change. */
   messages(): readonly ConversationMessage[]
@@ -36,29 +39,38 @@ const toWindow = ({ messages, older_cursor }: HistoryWindow): Window => ({
 const latestCopy = (known: ConversationMessage | undefined, incoming: ConversationMessage): ConversationMessage =>
   known && dequal(known, incoming) ? known : keepFinishedCompaction(known, incoming)
 
+/** A message that follows none of the others goes to the end. */
 function insertAfter(
-  messages: ConversationMessage[],
+  messages: readonly ConversationMessage[],
   message: ConversationMessage,
-  isFollowed: (other: ConversationMessage) => boolean,
-): void {
-  const index = messages.findLastIndex(isFollowed)
-  messages.splice(index < 0 ? messages.length : index + 1, 0, message)
+  followedIndex: number,
+): readonly ConversationMessage[] {
+  return messages.toSpliced(followedIndex < 0 ? messages.length : followedIndex + 1, 0, message)
 }
 
 /** The newest window's messages with a snapshot of the conversation's end in the place of its own end. */
 function mergeSnapshot(
   newest: readonly ConversationMessage[],
   snapshot: readonly ConversationMessage[],
-): ConversationMessage[] {
+): readonly ConversationMessage[] {
   const snapshotIds = new Set(snapshot.map(({ id }) => id))
   const shared = newest.findIndex(({ id }) => snapshotIds.has(id))
-  const merged = [...newest.slice(0, shared), ...snapshot]
+  let merged: readonly ConversationMessage[] = [...newest.slice(0, shared), ...snapshot]
   for (const message of newest.slice(shared)) {
     if (snapshotIds.has(message.id) || message.id.startsWith('hidden-tools:')) continue
     if (!isNewerThanItsRun(message, snapshot)) continue
-    insertAfter(merged, message, ({ run_id }) => message.run_id !== undefined && run_id === message.run_id)
+    const { run_id: runId } = message
+    merged = insertAfter(merged, message, runId ? merged.findLastIndex(({ run_id }) => run_id === runId) : -1)
   }
   return merged
+}
+
+/** Where a window does not know what is before it, the page does: the window then starts with the page. */
+function startWithPage(window: Window, page: Window): Window {
+  if (window.older_cursor !== unknownCursor) return window
+  const pageIds = new Set(page.messages.map(({ id }) => id))
+  const shared = window.messages.findIndex(({ id }) => pageIds.has(id))
+  return { messages: shared < 0 ? [] : window.messages.slice(shared), older_cursor: page.older_cursor }
 }
 
 function joinWindows(windows: readonly Window[]): Window[] {
@@ -102,14 +114,11 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
         messages: record.messages.map((message) => latestCopy(find(message.id), message)),
       })
       if (latest.older_cursor === null) return change([latest])
-      const { messages: current, older_cursor } = newest()
-      change(
-        joinWindows(
-          windowsOverlap(latest, newest())
-            ? [...windows.slice(0, -1), { messages: mergeSnapshot(current, latest.messages), older_cursor }]
-            : [...windows, latest],
-        ),
-      )
+      const current = startWithPage(newest(), latest)
+      const joined = windowsOverlap(latest, current)
+        ? [{ ...current, messages: mergeSnapshot(current.messages, latest.messages) }]
+        : [current, latest]
+      change(joinWindows([...windows.slice(0, -1), ...joined]))
     },
     append(message, followedId) {
       const known = find(message.id)
@@ -117,9 +126,9 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
       if (copy === known) return
       const at = known ? windows.findLastIndex((window) => window.messages.lastIndexOf(known) >= 0) : windows.length - 1
       const window = windows[at]!
-      const next = [...window.messages]
-      if (known) next[next.lastIndexOf(known)] = copy
-      else insertAfter(next, copy, ({ id }) => id === followedId)
+      const next = known
+        ? window.messages.with(window.messages.lastIndexOf(known), copy)
+        : insertAfter(window.messages, copy, followedId ? window.messages.findLastIndex(({ id }) => id === followedId) : -1)
       const ids = byId?.set(copy.id, copy) ?? null
       change(windows.with(at, { ...window, messages: next }))
       byId = ids

@@ -96,7 +96,7 @@ export function createInputOperations(state: ConversationState, clock: Clock, re
     restoreDelivery(input, receipt) {
       const isOurs = !state.isHistorical && input.conversationId === state.record.conversation_id
       if (!isOurs || inputs.has(input.key) || ids.isTaken(inputRowId(input.key))) return
-      inputs.set(input.key, { ...createOptimisticInput(input), isWaiting: true })
+      inputs.set(input.key, { ...createOptimisticInput(input), isWaiting: true, isRestored: true })
       if (receipt && isRunReceipt(receipt)) bindRun(input.key, receipt.run_id)
       finish()
     },

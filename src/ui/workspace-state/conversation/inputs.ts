@@ -13,6 +13,8 @@ export interface OptimisticInput {
   readonly comparable: string
   readonly attachments: OptimisticAttachments
   readonly isWaiting: boolean
+  /** It was sent before this client was there. */
+  readonly isRestored?: boolean
   readonly runId?: string
 }
 

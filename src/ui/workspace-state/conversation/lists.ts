@@ -24,9 +24,7 @@ export function replaceRange<T>(
   { start, endBefore }: Pick<ChangedRange, 'start' | 'endBefore'>,
   items: readonly T[],
 ): T[] {
-  const next = list.slice()
-  next.splice(start, endBefore - start, ...items)
-  return next
+  return list.toSpliced(start, endBefore - start, ...items)
 }
 
 /** The earlier object when the next one has the same members, so that whoever compares identities sees no change. */

@@ -39,7 +39,8 @@ function createServiceRows({ history, ids }: ConversationState): () => Rows {
     }
     for (const changedId of ids.takeChanged()) {
       const index = messages.findLastIndex(({ id }) => id === changedId)
-      if (index >= 0) rows = rows.with(index, toRow(messages[index]!))
+      const row = messages[index] && keepIfSame(rows[index], toRow(messages[index]))
+      if (row && row !== rows[index]) rows = rows.with(index, row)
     }
     return rows
   }
@@ -60,6 +61,14 @@ function clientOnlyRows({ record, inputs, replies, runs, ids }: ConversationStat
     .filter(({ text }) => text !== '')
     .map((reply) => replyRow(reply, runs, ids.isRevealed(reply.id)))
   return [...held, ...optimistic, ...streamed]
+}
+
+/**
+ * A message that was not confirmed before this client was there comes after all that the service has, whenever that is
+ * read: it has no place among them yet.
+ */
+function isUnplaced({ inputs }: ConversationState, row: PresentedMessage): boolean {
+  return row.run_id === undefined && inputs.values().some(({ isRestored, rowId }) => isRestored && rowId === row.id)
 }
 
 const isSamePlace = (before: PresentedMessage, after: PresentedMessage | undefined): boolean =>
@@ -83,7 +92,9 @@ export function createRows(state: ConversationState): () => ArrangedRows {
       earlier.every((row, index) => isSamePlace(row, clientOnly[index]))
     if (!hasSamePlaces) {
       base = latestBase
-      rows = order(base, clientOnly)
+      const unplaced = clientOnly.filter((row) => isUnplaced(state, row))
+      rows = order(base, unplaced.length > 0 ? clientOnly.filter((row) => !unplaced.includes(row)) : clientOnly)
+      if (unplaced.length > 0) rows = [...rows, ...unplaced]
       return { rows, changed: null }
     }
     const changed: number[] = []

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react'
+import { WorkspaceEntry } from './workspace/workspace-entry.tsx'
+import type { ActivityRuntime, WorkspaceController } from './workspace-state/controller/types.ts'
+import { createWorkspaceController } from './workspace-state/controller/workspace-controller.ts'
+
+const activityRuntime: ActivityRuntime = {
+  isForeground: () => document.visibilityState === 'visible' && document.hasFocus(),
+  onFocus(callback) {
+    const end = new AbortController()
+    addEventListener('focus', callback, { signal: end.signal })
+    document.addEventListener('visibilitychange', callback, { signal: end.signal })
+    return () => end.abort()
+  },
+}
+
+function createController(): WorkspaceController {
+  if (!globalThis.quillmar) throw new Error('The page runs outside of the application')
+  return createWorkspaceController(globalThis.quillmar, { activityRuntime })
+}
+
+/** The page's one workspace, for as long as it is shown. */
+export function DesktopApp() {
+  const [workspace] = useState(createController)
+  const [failure, setFailure] = useState<unknown>(null)
+
+  useEffect(() => {
+    workspace.start().catch(setFailure)
+    return () => void workspace.dispose()
+  }, [workspace])
+
+  if (failure) throw failure
+  return <WorkspaceEntry workspace={workspace} />
+}

@@ -1,0 +1,28 @@
+import { createRoot } from 'react-dom/client'
+import './styles.css'
+import { appearanceApplier } from './appearance/page-appearance.ts'
+import { DesktopApp } from './desktop-app.tsx'
+import { ErrorBoundary } from './kit/error-boundary.tsx'
+import { DesktopWindowShell } from './shell/desktop-window-shell.tsx'
+
+const container = document.getElementById('root')
+if (!container) throw new Error('Desktop root is missing')
+
+const root = createRoot(container)
+root.render(
+  <ErrorBoundary title="Quillmar couldn’t show your workspace">
+    <DesktopWindowShell>
+      <DesktopApp />
+    </DesktopWindowShell>
+  </ErrorBoundary>,
+)
+
+// Not on `beforeunload`, after which the page may still stay.
+addEventListener(
+  'pagehide',
+  () => {
+    root.unmount()
+    appearanceApplier.dispose()
+  },
+  { once: true },
+)

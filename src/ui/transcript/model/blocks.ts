@@ -1,0 +1,95 @@
+import type { ArrangedRow } from './arrange-rows.ts'
+
+/** A stretch of the transcript that is laid out, or left out while it is out of sight, as a whole. */
+export interface RowBlock {
+  readonly id: string
+  readonly rows: readonly ArrangedRow[]
+  readonly hasCard: boolean
+  readonly isDeferred: boolean
+}
+
+interface Cut {
+  readonly id: string
+  readonly rows: readonly ArrangedRow[]
+}
+
+const rowsPerBlock = 150
+const alwaysLaidOut = 32
+
+/** The size of a card is hard to guess, and a wrong guess moves what the reader sees. */
+const hasCard = ({ row }: ArrangedRow) => row.type === 'message' && row.parts.some(({ type }) => type === 'card')
+
+const isSameList = (before: readonly unknown[], after: readonly unknown[]) =>
+  before.length === after.length && before.every((item, index) => item === after[index])
+
+/**
+ * Cuts the rows into blocks. A row stays in its block for as long as it is there, whatever comes above or below it:
+ * in another one, its view would begin anew.
+ */
+export function createBlocks(): (rows: readonly ArrangedRow[], isDeferring: boolean) => readonly RowBlock[] {
+  const homes = new Map<string, string>()
+  let last: readonly RowBlock[] = []
+  let count = 0
+
+  const cut = (rows: readonly ArrangedRow[], isDeferring: boolean): Cut[] => {
+    const blocks: { id: string; rows: ArrangedRow[] }[] = []
+    const used = new Set<string>()
+    let isCardBlock = false
+    // When a conversation opens, all but its end can wait.
+    const firstBreak = homes.size === 0 && isDeferring ? rows.length - alwaysLaidOut : 0
+    for (const [index, item] of rows.entries()) {
+      const { id } = item.row
+      const home = homes.get(id)
+      const current = blocks.at(-1)
+      const isCard = hasCard(item)
+      const fits = current && current.rows.length < rowsPerBlock && isCardBlock === isCard && index !== firstBreak
+      if (current && (home === current.id || (home === undefined && fits))) current.rows.push(item)
+      else {
+        // A block that was torn apart goes on under another name.
+        const blockId = home !== undefined && !used.has(home) ? home : `block-${++count}`
+        blocks.push({ id: blockId, rows: [item] })
+        used.add(blockId)
+        isCardBlock = isCard
+      }
+    }
+    homes.clear()
+    for (const block of blocks) for (const { row } of block.rows) homes.set(row.id, block.id)
+    return blocks
+  }
+
+  /** While no row comes or goes, the cuts stay where they are. */
+  const recut = (rows: readonly ArrangedRow[]): Cut[] | null => {
+    let start = 0
+    const blocks: Cut[] = []
+    for (const block of last) {
+      const end = start + block.rows.length
+      if (end > rows.length) return null
+      let isSame = true
+      for (let index = start; index < end; index++) {
+        const before = block.rows[index - start]!
+        const after = rows[index]!
+        if (before === after) continue
+        if (before.row.id !== after.row.id) return null
+        isSame = false
+      }
+      blocks.push(isSame ? block : { id: block.id, rows: rows.slice(start, end) })
+      start = end
+    }
+    return start === rows.length ? blocks : null
+  }
+
+  return (rows, isDeferring) => {
+    const earlier = new Map(last.map((block) => [block.id, block]))
+    let end = 0
+    last = (recut(rows) ?? cut(rows, isDeferring)).map((block) => {
+      end += block.rows.length
+      const before = earlier.get(block.id)
+      const isSame = before !== undefined && isSameList(before.rows, block.rows)
+      const holdsCard = isSame ? before.hasCard : block.rows.some(hasCard)
+      const isDeferred = isDeferring && !holdsCard && end <= rows.length - alwaysLaidOut
+      if (isSame && before.isDeferred === isDeferred) return before
+      return { id: block.id, rows: isSame ? before.rows : block.rows, hasCard: holdsCard, isDeferred }
+    })
+    return last
+  }
+}

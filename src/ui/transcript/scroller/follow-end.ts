@@ -1,0 +1,166 @@
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+
+/** Keeps the newest content in view for as long as the reader has not scrolled away. Its snapshot: whether it does. */
+export interface FollowEnd extends ReadableStore<boolean> {
+  /** `column` holds the content that grows inside the scrolling `container`. Returns what detaches it. */
+  attach(container: HTMLElement, column: HTMLElement): () => void
+  /** Glides to the end, however far it is. */
+  follow(): void
+  /** Shows the end at once, for a conversation that has just been opened. */
+  open(): void
+}
+
+const tolerance = 2
+const glideMs = 110
+/** What was loaded with the conversation finds its size within this time. It settles without a glide. */
+const settlingMs = 1000
+/** Long enough for the browser to begin a scroll that the reader asked for. */
+const intentMs = 150
+const readerInputs = ['wheel', 'touchmove', 'keydown', 'pointerdown', 'pointermove'] as const
+
+const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches
+const upwardKeys = new Set(['ArrowUp', 'PageUp', 'Home'])
+
+/** Whether a key would move a caret or a selection rather than scroll. */
+export function isForField({ target }: Event): boolean {
+  return (
+    target instanceof Element && target.closest('input, textarea, select, [contenteditable], [role=radio]') !== null
+  )
+}
+
+export function isUpwardKey(event: KeyboardEvent): boolean {
+  return upwardKeys.has(event.key) && !event.defaultPrevented && !isForField(event)
+}
+
+export function createFollowEnd(): FollowEnd {
+  const following = createSnapshotStore(false)
+  let attached: { follow(): void; open(): void } | null = null
+
+  const attach = (container: HTMLElement, column: HTMLElement) => {
+    let frame = 0
+    let frameTime: number | null = null
+    let glidesFar = false
+    /** Where the view stood last. */
+    let placed = { top: container.scrollTop, height: container.scrollHeight }
+    let openedAt = -Infinity
+    let inputAt = -Infinity
+    let intentTimer: ReturnType<typeof setTimeout> | undefined
+
+    const distance = () => container.scrollHeight - container.clientHeight - container.scrollTop
+    const remember = () => {
+      placed = { top: container.scrollTop, height: container.scrollHeight }
+    }
+    const jump = () => {
+      container.scrollTop = container.scrollHeight
+      remember()
+    }
+    const stop = () => {
+      cancelAnimationFrame(frame)
+      frame = 0
+      frameTime = null
+      glidesFar = false
+    }
+
+    const glide = (now: number) => {
+      const left = distance()
+      if (!following.getSnapshot() || left <= 0.5) return stop()
+      const elapsed = frameTime === null ? 16 : now - frameTime
+      frameTime = now
+      const before = container.scrollTop
+      if (left > container.clientHeight && !glidesFar) jump()
+      else {
+        container.scrollTop = before + Math.max(1, left * (1 - Math.exp(-elapsed / glideMs)))
+        remember()
+      }
+      // The last fraction of a pixel may be out of reach.
+      if (container.scrollTop === before) return stop()
+      frame = requestAnimationFrame(glide)
+    }
+    const start = () => {
+      if (isCalm() || performance.now() - openedAt < settlingMs) jump()
+      else if (frame === 0) frame = requestAnimationFrame(glide)
+    }
+
+    const release = () => {
+      following.set(false)
+      stop()
+    }
+    /** The reader wants to go up. When nothing moves, because all is in view, the end is still where they are. */
+    const leave = () => {
+      if (!following.getSnapshot()) return
+      release()
+      const { scrollTop } = container
+      clearTimeout(intentTimer)
+      intentTimer = setTimeout(() => {
+        if (container.scrollTop !== scrollTop) return
+        following.set(true)
+        start()
+      }, intentMs)
+    }
+
+    const onScroll = () => {
+      const hasMoved = Math.abs(container.scrollTop - placed.top) >= 1
+      const hasResized = Math.abs(container.scrollHeight - placed.height) >= 1
+      remember()
+      if (!hasMoved) return
+      if (distance() <= tolerance) following.set(true)
+      // The browser moves the view too, when something above it changes its size.
+      else if (!hasResized || performance.now() - inputAt < intentMs) release()
+      else if (following.getSnapshot()) start()
+    }
+    const noteInput = (event: Event) => {
+      if (!(event instanceof PointerEvent) || event.buttons !== 0) inputAt = performance.now()
+    }
+    const onWheel = ({ deltaY }: WheelEvent) => {
+      if (deltaY < 0) leave()
+    }
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (isUpwardKey(event)) leave()
+    }
+    const sizes = new ResizeObserver((entries) => {
+      if (!following.getSnapshot()) return
+      if (entries.some(({ target }) => target === container)) jump()
+      else if (distance() > 0.5) start()
+    })
+
+    const listeners = new AbortController()
+    const options = { passive: true, signal: listeners.signal }
+    container.addEventListener('scroll', onScroll, options)
+    container.addEventListener('wheel', onWheel, options)
+    container.addEventListener('touchmove', leave, options)
+    container.addEventListener('keydown', onKeyDown, options)
+    // The scrollbar stands beside the container.
+    for (const type of readerInputs) (container.parentElement ?? container).addEventListener(type, noteInput, options)
+    following.set(distance() <= tolerance)
+    sizes.observe(container)
+    sizes.observe(column)
+
+    attached = {
+      follow() {
+        following.set(true)
+        glidesFar = true
+        start()
+      },
+      open() {
+        openedAt = performance.now()
+        following.set(true)
+        jump()
+      },
+    }
+    return () => {
+      attached = null
+      release()
+      clearTimeout(intentTimer)
+      sizes.disconnect()
+      listeners.abort()
+    }
+  }
+
+  return {
+    subscribe: following.subscribe,
+    getSnapshot: following.getSnapshot,
+    attach,
+    follow: () => attached?.follow(),
+    open: () => attached?.open(),
+  }
+}

@@ -1,0 +1,33 @@
+import { useState } from 'react'
+import { Button } from '../../kit/button.tsx'
+import { CollapsibleChevron, CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '../../kit/collapsible.tsx'
+import type { PresentedMessage } from '../../workspace-state/conversation/types.ts'
+import { TranscriptBlock } from './transcript-block.tsx'
+import { useTranscriptRows } from './use-transcript-rows.ts'
+
+/** What was said in the conversation that this one began from. */
+export function InheritedContext({ messages }: { messages: readonly PresentedMessage[] }) {
+  const [isOpen, setIsOpen] = useState(false)
+  return (
+    <CollapsibleRoot open={isOpen} onOpenChange={setIsOpen} className="py-2">
+      <CollapsibleTrigger render={<Button variant="ghost" size="compact" className="mx-auto flex" />}>
+        Started from parent conversation
+        <CollapsibleChevron />
+      </CollapsibleTrigger>
+      <CollapsiblePanel timing="transcript">
+        <InheritedRows messages={messages} />
+      </CollapsiblePanel>
+    </CollapsibleRoot>
+  )
+}
+
+function InheritedRows({ messages }: { messages: readonly PresentedMessage[] }) {
+  const blocks = useTranscriptRows({ messages, isWorking: false, isLoading: false, isDeferring: false })
+  return (
+    <div className="border-b border-line-soft pb-4">
+      {blocks.map((block) => (
+        <TranscriptBlock key={block.id} block={block} />
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,24 @@
+import { memo } from 'react'
+import type { RowBlock } from '../model/blocks.ts'
+import { TranscriptRow } from './transcript-row.tsx'
+
+const placeholderRem = 10
+
+/** A stretch of rows. One that is deferred costs no layout while it is out of sight. */
+export const TranscriptBlock = memo(function TranscriptBlock({ block }: { block: RowBlock }) {
+  return (
+    <div
+      // What stands out over the column, such as an outline, would be cut off at the edge of a deferred block.
+      className="-mx-6 px-6"
+      style={{
+        // Also while it is not deferred, since the browser has to learn the real size first.
+        containIntrinsicBlockSize: `auto ${block.rows.length * placeholderRem}rem`,
+        contentVisibility: block.isDeferred ? 'auto' : 'visible',
+      }}
+    >
+      {block.rows.map((item) => (
+        <TranscriptRow key={item.row.id} item={item} />
+      ))}
+    </div>
+  )
+})

@@ -1,0 +1,77 @@
+import type { ConversationMessage } from '#shared/records/message.ts'
+import { isBlank } from '#shared/checks.ts'
+import type { ActivityRow, ConversationRow } from '../cache/types.ts'
+import { latestReply } from '../conversation/cached-record.ts'
+
+/** Which replies of an agent's main conversation are new to the person. */
+
+const maxKnownIds = 128
+
+const recent = (ids: readonly string[]): readonly string[] => ids.slice(-maxKnownIds)
+
+const isReply = ({ role, text }: ConversationMessage): boolean => role === 'assistant' && !isBlank(text)
+
+export interface ActivityStep {
+  readonly notify: boolean
+  readonly value: ActivityRow
+}
+
+/** What the cached conversation changes about the record; null when that is nothing. */
+export function nextActivityRecord(
+  record: ActivityRow | undefined,
+  entry: Pick<ConversationRow, 'agentId' | 'value'>,
+  view: { readonly initial: boolean; readonly foreground: boolean; readonly notifications: boolean },
+): ActivityStep | null {
+  const latestId = latestReply(entry.value)?.id ?? null
+  if (!record) {
+    const value = {
+      id: entry.agentId,
+      latestMessageId: latestId,
+      readMessageId: latestId,
+      notifiedMessageId: latestId,
+      deliveredMessageId: null,
+      knownMessageIds: recent(entry.value.messages.filter(isReply).map(({ id }) => id)),
+      knownNoticeIds: recent(noticesOf(entry).map(({ key }) => key)),
+    }
+    return { notify: false, value }
+  }
+  if (view.initial) return null
+  if (latestId === record.latestMessageId) {
+    if (!view.foreground || latestId === record.readMessageId) return null
+    return { notify: false, value: { ...record, readMessageId: latestId } }
+  }
+  if (latestId === null || record.knownMessageIds.includes(latestId)) return null
+  const notify = !view.foreground && view.notifications
+  return {
+    notify,
+    value: {
+      ...record,
+      latestMessageId: latestId,
+      readMessageId: view.foreground ? latestId : record.readMessageId,
+      notifiedMessageId: notify ? latestId : record.notifiedMessageId,
+      knownMessageIds: recent([...record.knownMessageIds, latestId]),
+    },
+  }
+}
+
+export interface StoppedRunNotice {
+  readonly key: string
+  readonly body: string
+}
+
+const noticesOf = ({ value }: Pick<ConversationRow, 'value'>): readonly StoppedRunNotice[] =>
+  (value.stopped_runs ?? []).map(({ id, message }) => ({ key: `stopped:${id}`, body: message }))
+
+/** The runs that stopped since the record was last looked at; null when there are none. */
+export function stoppedRunNotices(
+  record: Pick<ActivityRow, 'knownNoticeIds'>,
+  entry: Pick<ConversationRow, 'value'>,
+  view: { readonly foreground: boolean; readonly notifications: boolean },
+): { readonly known: readonly string[]; readonly notify: readonly StoppedRunNotice[] } | null {
+  const fresh = noticesOf(entry).filter(({ key }) => !record.knownNoticeIds.includes(key))
+  if (fresh.length === 0) return null
+  return {
+    known: recent([...record.knownNoticeIds, ...fresh.map(({ key }) => key)]),
+    notify: view.foreground || !view.notifications ? [] : fresh,
+  }
+}

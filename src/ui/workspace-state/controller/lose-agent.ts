@@ -1,0 +1,29 @@
+import { isApiStatus } from '#shared/api-error.ts'
+import type { WorkspaceCache } from '../cache/types.ts'
+import { closeConversation } from './close-conversation.ts'
+import { accessLost } from './refresh-rules.ts'
+import type { ControllerState } from './state.ts'
+
+async function forget(cache: WorkspaceCache, agentId: string, wasSelected: boolean): Promise<void> {
+  try {
+    if (wasSelected) await cache.saveSelection(null)
+    if (cache.agents.has(agentId)) await cache.agents.utils.writeDelete(agentId)
+    await cache.forgetAgent(agentId)
+  } catch (error) {
+    // The service refuses the agent again wherever it is opened.
+    console.warn('An agent could not be forgotten', error)
+  }
+}
+
+/** The person may no longer see the agent: it leaves the screen, the history of visits and the cache. */
+export function loseAgent(state: ControllerState, agentId: string, refusal?: unknown): void {
+  const wasSelected = state.agentId === agentId
+  state.history.forget(agentId)
+  if (wasSelected) {
+    state.selection++
+    state.agentId = null
+    state.publish({ ...closeConversation(state), page: null, error: accessLost })
+  } else state.publish()
+  // A 401 ends the sign-in and not the access, so the next sign-in must find the cache whole.
+  if (state.cache && !isApiStatus(refusal, 401)) void forget(state.cache, agentId, wasSelected)
+}

@@ -1,0 +1,32 @@
+import { accessLost } from './refresh-rules.ts'
+
+export interface ReplyError {
+  readonly message: string
+  readonly retry: boolean
+}
+
+const limitNotice =
+  /^(?:(?:Claude|ChatGPT|Grok|Your provider)’s limit has been reached|(?:Claude|ChatGPT|Grok|The AI service) reached its rate or usage limit)\./
+const networkSign =
+  /time ?out|timed ?out|aborted|failed to fetch|load failed|network|econn|enotfound|eai_again|socket hang up|could not reconnect|(?:service|temporarily|connection|connection is) unavailable|\b50[234]\b/i
+const sentence = /^[A-Z][^{}[\]<>]*[.!?…]$/
+/** A stack frame, the name of an exception, two words joined by colons, a name in snake case. */
+const technical = /\bat \S+ ?\(|\w+Error\b|\w::\w|\b[a-z]+_[a-z]+_[a-z]+/
+
+const cleaned = (text: string): string =>
+  text
+    .replace(/^Error invoking remote method '[^']*':\s*/i, '')
+    .replace(/^(?:[A-Z]\w*)?Error: /, '')
+    .trim()
+
+/** What a person reads of a failure, and whether it helps to try again. */
+export function describeReplyError(text: string): ReplyError {
+  const message = cleaned(text)
+  if (message === accessLost || limitNotice.test(message)) return { message, retry: false }
+  if (message.startsWith('The agent stopped reporting this run')) {
+    return { message: 'This reply stopped updating. Send another message to carry on.', retry: true }
+  }
+  if (networkSign.test(message)) return { message: 'Can’t reach your agent right now.', retry: true }
+  if (message.length <= 160 && sentence.test(message) && !technical.test(message)) return { message, retry: true }
+  return { message: 'Something went wrong with this conversation.', retry: true }
+}

@@ -1,0 +1,213 @@
+import { errorText } from '#shared/api-error.ts'
+import { isBlank } from '#shared/checks.ts'
+import { conversationKey } from '#shared/keys.ts'
+import type { WorkspaceCache } from '../cache/types.ts'
+import { effectiveSpeed, isUsageCommand } from '../delivery/composer-rules.ts'
+import { deliverInput } from '../delivery/deliver-input.ts'
+import { preparePendingInput } from '../delivery/pending-input.ts'
+import { isInputRefused, planRejectionOf } from '../delivery/refusal.ts'
+import {
+  type BrowserContext,
+  type ComposerInput,
+  type DeliveryReceipt,
+  isRunReceipt,
+  type PendingInput,
+} from '../delivery/types.ts'
+import { isComposerLocked, mergeIntoComposer } from './composer.ts'
+import { saveQuietly } from './local-save.ts'
+import { saveRecentConversation } from './open-conversation.ts'
+import { type SendTiming, trackSendTiming } from './send-timing.ts'
+import type { ControllerState, OpenConversation } from './state.ts'
+import type { WorkspaceController, WorkspaceSnapshot } from './types.ts'
+
+const saveFailure = 'Message could not be saved locally.'
+
+/** An input to the open conversation, made as the person would make it in the composer. */
+export function composeInput(
+  { getSnapshot }: ControllerState,
+  { client }: OpenConversation,
+  agentId: string,
+  organizationId: string,
+  browserContext: BrowserContext | null | undefined,
+): ComposerInput {
+  const { conversationId, text, attachments, modelPolicy, speed, session } = getSnapshot()
+  const { conversation } = client.getSnapshot()
+  const usedSpeed = effectiveSpeed(speed, conversation.default_model)
+  return {
+    organizationId,
+    agentId,
+    conversationId,
+    text,
+    attachments,
+    ...(modelPolicy && { modelPolicy }),
+    ...(usedSpeed && { speed: usedSpeed }),
+    ...(session.state === 'signed_in' && { requesterUserId: session.userId }),
+    ...(conversation.requester_membership_id && { requesterMembershipId: conversation.requester_membership_id }),
+    ...(browserContext && conversation.supports_browser_context && { browserContext }),
+  }
+}
+
+/** One message on its way, with what it needs to know whether its outcome still matters. */
+interface Sending {
+  readonly input: PendingInput
+  readonly draftId: string
+  readonly conversation: OpenConversation
+  readonly cache: WorkspaceCache
+  readonly retry: boolean
+  readonly timing: SendTiming | null
+  /** The cache is still in use, and the agent was not forgotten. */
+  isStored(): boolean
+}
+
+export function createSend(state: ControllerState, flushDraft: () => Promise<void>, setText: (text: string) => void) {
+  const { api, options, deliveryClock } = state
+
+  /** The delivery is over: the composer is free again, and shows `patch`. */
+  function settle({ conversation, input }: Sending, patch: Partial<WorkspaceSnapshot>): void {
+    const isOurs = state.conversation === conversation && state.deliveringKey === input.key
+    if (isOurs) state.deliveringKey = null
+    state.publish(isOurs ? { pending: false, ...patch } : patch)
+  }
+
+  /** Puts a message that the service did not take back into the composer. */
+  function giveBack(sending: Sending, patch: Partial<WorkspaceSnapshot>): void {
+    const { input, conversation } = sending
+    conversation.client.rejected(true, input.key)
+    state.held = null
+    settle(sending, { ...patch, ...mergeIntoComposer(input, state.getSnapshot()) })
+    saveQuietly(flushDraft(), 'Draft')
+  }
+
+  const isHeldInDraft = ({ cache, draftId, input, isStored }: Sending): boolean =>
+    isStored() && cache.getDraft(draftId)?.operation?.key === input.key
+
+  /** Null when the service has not confirmed the message; what that means for the composer is done then. */
+  async function deliver(sending: Sending): Promise<DeliveryReceipt | null> {
+    const { input, conversation, retry, timing } = sending
+    const { client, signal } = conversation
+    try {
+      // Only a stored message goes out, so that it cannot be lost on the way.
+      await flushDraft()
+    } catch (error) {
+      if (!signal.aborted && sending.isStored()) giveBack(sending, { error: errorText(error, saveFailure) })
+      return null
+    }
+    if (!sending.isStored()) return null
+    timing?.dispatch()
+    try {
+      return await deliverInput(api.conversations, input, {
+        signal,
+        runtime: deliveryClock,
+        finishAdmission: true,
+        recover: retry,
+        onWaiting(waiting) {
+          timing?.waiting(waiting)
+          if (state.conversation === conversation) client.waiting(waiting, input.key)
+        },
+      })
+    } catch (error) {
+      if (signal.aborted || !isHeldInDraft(sending)) return null
+      const patch = {
+        planRejection: planRejectionOf(error),
+        error: errorText(error, 'Delivery is uncertain. Retry to confirm.'),
+      }
+      if (isInputRefused(error, { retry })) giveBack(sending, patch)
+      else {
+        client.rejected(false, input.key)
+        settle(sending, patch)
+      }
+      return null
+    }
+  }
+
+  async function confirm(sending: Sending, receipt: DeliveryReceipt): Promise<boolean> {
+    const { input, draftId, conversation, cache } = sending
+    if (!isHeldInDraft(sending)) return false
+    const accepted = isRunReceipt(receipt) ? { receipt, at: deliveryClock.now() } : null
+    const isHeldHere = state.agentId === input.agentId && state.held?.key === input.key
+    if (isHeldHere) {
+      state.accepted = accepted
+      state.held = null
+      state.conversation?.client.accepted(receipt, accepted?.at, input.key)
+      settle(sending, {})
+    }
+    // Where the person has moved on, the draft alone remembers the message.
+    const settled = { operation: null, receipt: accepted?.receipt ?? null, acceptedAt: accepted?.at ?? null }
+    try {
+      await (isHeldHere ? flushDraft() : cache.saveDraft({ ...cache.getDraft(draftId)!, ...settled }))
+    } catch (error) {
+      if (state.conversation === conversation) state.publish({ error: errorText(error, saveFailure) })
+    }
+    if (state.conversation === conversation) saveRecentConversation(state)
+    return true
+  }
+
+  const send: WorkspaceController['send'] = async (text, givenAgentId, givenConversationId, browserContext) => {
+    const startedAt = performance.now()
+    const { agentId, conversation, cache } = state
+    const { conversationId } = state.getSnapshot()
+    const isOpen = (givenAgentId ?? agentId) === agentId && (givenConversationId ?? conversationId) === conversationId
+    if (agentId === null || !isOpen) return false
+    if (typeof text === 'string') {
+      const isHeldText = text === state.getSnapshot().held?.text
+      if (state.held && isComposerLocked(state) && !isHeldText) {
+        throw new Error('Finish confirming the pending message before sending another one.')
+      }
+      setText(text)
+    }
+
+    const { held } = state
+    const composer = state.getSnapshot()
+    if (conversation && !held && isUsageCommand(composer.text, composer.attachments)) {
+      setText('')
+      await conversation.usage.refresh()
+      return false
+    }
+    const hasContent = held !== null || !isBlank(composer.text) || composer.attachments.length > 0
+    const { organizationId, page, pending } = composer
+    if (!conversation || !cache || organizationId === null || !page?.selected_agent || pending || !hasContent)
+      return false
+    if (!conversation.client.getSnapshot().canSend) return false
+
+    const composed = composeInput(state, conversation, page.selected_agent.id, organizationId, browserContext)
+    const input = conversation.client.submitting(preparePendingInput(held, composed, true))
+    if (!input) return false
+    conversation.usage.close()
+
+    const retry = held !== null
+    const { reportSendTiming: report } = options
+    const timing = report
+      ? trackSendTiming({
+          client: conversation.client,
+          signal: conversation.signal,
+          startedAt,
+          agentId,
+          retry,
+          attachmentCount: input.attachments?.length ?? 0,
+          report,
+        })
+      : null
+    const generation = cache.viewGeneration(agentId)
+    const sending: Sending = {
+      input,
+      draftId: conversationKey(agentId, conversationId),
+      conversation,
+      cache,
+      retry,
+      timing,
+      isStored: () => state.cache === cache && !cache.disposed && cache.viewGeneration(agentId) === generation,
+    }
+    state.held = input
+    state.accepted = null
+    state.deliveringKey = input.key
+    state.publish({ pending: true, error: null, starting: false, ...(!retry && { text: '', attachments: [] }) })
+    const receipt = await deliver(sending)
+    if (receipt) timing?.received(receipt)
+    else timing?.finish('send_failed')
+    const isConfirmed = receipt !== null && (await confirm(sending, receipt))
+    // Another delivery of the same message may have settled it first.
+    if (state.conversation === conversation && state.deliveringKey === input.key) settle(sending, {})
+    return isConfirmed
+  }
+  return send
+}

@@ -1,0 +1,124 @@
+import type { SessionSnapshot } from '#bridge/records.ts'
+import { errorText, TavApiError } from '#shared/api-error.ts'
+import { cacheScopeKey } from '#shared/keys.ts'
+import type { Me } from '#ui/api/records.ts'
+import { createCacheBridgePersistence } from '../cache/persistence.ts'
+import type { CachePersistence, WorkspaceCache } from '../cache/types.ts'
+import { createWorkspaceCache } from '../cache/workspace-cache.ts'
+import { startBackgroundSync } from './background-sync.ts'
+import { closeConversation } from './close-conversation.ts'
+import { detachCache } from './detach-cache.ts'
+import { saveQuietly } from './local-save.ts'
+import { loseAgent } from './lose-agent.ts'
+import type { NavigationLinkHandler } from './navigation-links.ts'
+import { emptyWorkspace } from './snapshot.ts'
+import type { ControllerState } from './state.ts'
+import type { ActivityRuntime, WorkspaceController } from './types.ts'
+
+type SignedIn = Extract<SessionSnapshot, { state: 'signed_in' }>
+
+const unseen: ActivityRuntime = { isForeground: () => false, onFocus: () => () => undefined }
+
+function every(callback: () => void, ms: number): () => void {
+  const timer = setInterval(callback, ms)
+  return () => clearInterval(timer)
+}
+
+const mayUseLocalAgents = (me: Me | undefined): boolean =>
+  me?.enabled_features?.includes('desktop_local_agents') ?? false
+
+/** Gives the workspace of a session: the old one is gone before anything of the new one is read. */
+export function createSessionFollower(
+  state: ControllerState,
+  selectAgent: WorkspaceController['selectAgent'],
+  links: Pick<NavigationLinkHandler, 'sessionChanged' | 'ready'>,
+): (session: SessionSnapshot) => Promise<void> {
+  const { api, bridge, options } = state
+
+  function persistenceOf(scopeKey: string): CachePersistence | undefined {
+    if (options.persistence) return options.persistence(scopeKey)
+    return bridge.cacheRequest ? createCacheBridgePersistence(bridge, scopeKey) : undefined
+  }
+
+  function startSync(cache: WorkspaceCache, userId: string, organizationId: string) {
+    const isCovered = (): boolean => {
+      const { creating, localSurface } = state.getSnapshot()
+      return creating || localSurface
+    }
+    return startBackgroundSync({
+      cache,
+      every: options.syncRuntime?.every ?? every,
+      readMarkers: (agentIds) => api.activity(organizationId, agentIds),
+      isCurrent: () => state.cache === cache,
+      selectedAgent: () => (isCovered() ? null : state.agentId),
+      visibleAgent() {
+        const { storeOpen, missionControlOpen, appsOpen, conversationId } = state.getSnapshot()
+        const isHidden = isCovered() || storeOpen || missionControlOpen || appsOpen || state.isObscured
+        return isHidden || conversationId !== 'main' ? null : state.agentId
+      },
+      activity: { bridge, userId, organizationId, runtime: options.activityRuntime ?? unseen },
+      pageChanged(page) {
+        if (page !== state.getSnapshot().page) state.publish({ page })
+      },
+      revoked: (agentId) => loseAgent(state, agentId),
+      failed(error) {
+        if (cache.agents.size > 0) console.warn('Background agent sync failed', error)
+        else state.publish({ error: 'Could not load your agents.' })
+      },
+    })
+  }
+
+  async function readAccount(cache: WorkspaceCache, userId: string, isCurrent: () => boolean): Promise<void> {
+    try {
+      const me = await api.me()
+      if (!isCurrent()) return
+      state.publish({ me, localAgentsEnabled: me.id === userId && mayUseLocalAgents(me) })
+      saveQuietly(cache.saveAccount(me), 'Account')
+    } catch (error) {
+      if (!isCurrent()) return
+      const cached = cache.accounts.get('me')?.value
+      const isOutage = !(error instanceof TavApiError) || error.status >= 500
+      if (isOutage && mayUseLocalAgents(cached)) state.publish({ localAgentsEnabled: true })
+      else if (!cached) state.publish({ error: errorText(error, 'Could not load your account.') })
+    }
+  }
+
+  async function openWorkspace({ userId, organizationId }: SignedIn, isCurrent: () => boolean): Promise<void> {
+    if (organizationId === null) return
+    const persistence = persistenceOf(cacheScopeKey(userId, organizationId))
+    const cache = createWorkspaceCache({ api, organizationId, persistence })
+    state.cache = cache
+    await cache.hydrate()
+    if (!isCurrent()) return
+    state.publish({
+      data: cache,
+      organizationId,
+      me: cache.accounts.get('me')?.value ?? null,
+      page: cache.pages.get('roster')?.value ?? null,
+    })
+    state.sync = startSync(cache, userId, organizationId)
+    const selected = selectAgent(cache.selections.get('workspace')?.agentId)
+    await readAccount(cache, userId, () => isCurrent() && state.cache === cache)
+    await selected
+    if (isCurrent()) links.ready()
+  }
+
+  return async (session) => {
+    const current = ++state.session
+    const isCurrent = (): boolean => state.session === current
+    state.selection++
+    closeConversation(state)
+    state.agentId = null
+    state.history.reset()
+    const detached = detachCache(state)
+    state.publish({ ...emptyWorkspace, session })
+    links.sessionChanged()
+    await detached
+    if (!isCurrent() || session.state !== 'signed_in') return
+    try {
+      await openWorkspace(session, isCurrent)
+    } catch (error) {
+      if (isCurrent()) state.publish({ error: errorText(error, 'Local cache is unavailable.') })
+    }
+  }
+}

@@ -1,0 +1,238 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createScriptedService, lineCut, message, type Script } from './testing/scripted-service.ts'
+import type { WorkspaceController, WorkspaceControllerOptions } from './types.ts'
+
+type Service = ReturnType<typeof createScriptedService>
+
+async function open(service: Service, options?: WorkspaceControllerOptions): Promise<WorkspaceController> {
+  const workspace = await service.openPage(options)
+  onTestFinished(() => workspace.dispose())
+  return workspace
+}
+
+const once = (on: string, does: Script): Script => {
+  let isDone = false
+  return (request, answer) => {
+    if (isDone || !`${request.method} ${request.path}`.includes(on)) return undefined
+    isDone = true
+    return does(request, answer)
+  }
+}
+
+const textsOf = (service: Service, agentId: string) =>
+  service.conversations.get(agentId)!.flatMap(({ role, text }) => (role === 'user' ? text : []))
+
+test('a message whose answer was lost goes on after the person left, and after a reload, and arrives once', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a')
+
+  service.play(once('/inputs', (_, answer) => (answer(), lineCut())))
+  workspace.setText('First')
+  const left = workspace.send()
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', sending: true, held: null })
+  void workspace.selectAgent('agent_b')
+  expect(await left).toBe(false)
+  expect(workspace.getSnapshot()).toMatchObject({ pendingOperation: false, sending: false })
+  await workspace.selectAgent('agent_a')
+  await vi.waitFor(() => expect(workspace.getSnapshot().pendingOperation).toBe(false))
+
+  // The service cannot be reached any more, and the page goes.
+  const isSend = ({ path }: { path: string }) => path.includes('/inputs') || path.includes('/input_delivery')
+  service.play((request) => (isSend(request) ? lineCut() : undefined))
+  workspace.setText('Second')
+  void workspace.send()
+  await vi.waitFor(() => expect(service.requests.at(-1)).toContain('input_delivery'))
+  await workspace.dispose()
+  service.play(null)
+  service.requests.length = 0
+  const next = await open(service)
+  await vi.waitFor(() =>
+    expect(next.getSnapshot()).toMatchObject({ pendingOperation: false, pending: false, text: '' }),
+  )
+
+  expect(service.requests.find((request) => request.includes('/input'))).toContain('input_delivery')
+  expect(textsOf(service, 'agent_a')).toEqual(['First', 'Second'])
+  await vi.waitFor(() => {
+    const shown = next.getSnapshot().conversation!.messages.filter(({ role }) => role === 'user')
+    expect(shown.map(({ text }) => text)).toEqual(['First', 'Second'])
+  })
+})
+
+test.each([
+  ['at once', once('/inputs', () => ({ status: 422, body: { error: 'Too long.' } }))],
+  [
+    'on a retry',
+    (() => {
+      let sends = 0
+      const refuse: Script = ({ path }) => {
+        if (!path.includes('/inputs')) return undefined
+        return ++sends === 1 ? lineCut() : { status: 422, body: { error: 'Too long.' } }
+      }
+      return refuse
+    })(),
+  ],
+])('a message that is refused %s returns to the composer, ahead of newer text', async (_, script) => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(script)
+  workspace.setText('Old')
+  const sending = workspace.send()
+  workspace.setText('New')
+  expect(await sending).toBe(false)
+  expect(workspace.getSnapshot()).toMatchObject({ text: 'Old\n\nNew', error: 'Too long.', held: null, pending: false })
+  await vi.waitFor(() => expect(service.stored('drafts')).toMatchObject([{ text: 'Old\n\nNew', operation: null }]))
+})
+
+test('a message without a certain outcome is held, locks the composer, and is sent again under its key', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(once('/inputs', () => ({ status: 400, body: { error: 'Odd.' } })))
+  workspace.setText('Keep me')
+  await workspace.send()
+  expect(workspace.getSnapshot()).toMatchObject({ held: { text: 'Keep me' }, text: '', error: 'Odd.' })
+  workspace.setText('Ignored')
+  expect(workspace.getSnapshot().text).toBe('')
+  await expect(workspace.send('Another')).rejects.toThrow('Finish confirming the pending message')
+  await expect(workspace.selectConversation('main', 'A result')).resolves.toBeUndefined()
+  await vi.waitFor(() => expect(workspace.getSnapshot().pendingOperation).toBe(false))
+  expect(textsOf(service, 'agent_a')).toEqual(['Keep me'])
+})
+
+test('late answers of an agent that was left change nothing', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  const late = Promise.withResolvers<void>()
+  service.play(once('agent=agent_b', async (_, answer) => (await late.promise, answer())))
+  const left = workspace.selectAgent('agent_b')
+  workspace.setText('For B')
+  await workspace.selectAgent('agent_a')
+  workspace.setText('For A')
+  late.resolve()
+  await left
+  expect(workspace.getSnapshot()).toMatchObject({
+    page: { selected_agent: { id: 'agent_a' } },
+    conversation: { messages: [{ text: 'Hello from agent_a' }] },
+    text: 'For A',
+  })
+  await workspace.selectAgent('agent_b')
+  expect(workspace.getSnapshot().text).toBe('For B')
+  workspace.goBack()
+  await vi.waitFor(() => expect(workspace.getSnapshot().text).toBe('For A'))
+})
+
+test('a refused agent is forgotten; an expired sign-in keeps the cache', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_b')
+  await vi.waitFor(() => expect(service.stored('conversations')).toHaveLength(2))
+  const refuse =
+    (status: number): Script =>
+    ({ path }) =>
+      path.includes('agent_b') ? { status } : undefined
+
+  service.play(refuse(401))
+  await workspace.refresh()
+  expect(workspace.getSnapshot()).toMatchObject({ page: null, conversation: null })
+  service.play(null)
+  service.signIn('org_1')
+  await vi.waitFor(() => expect(workspace.getSnapshot().conversation?.messages[0]?.text).toBe('Hello from agent_b'))
+
+  // Nor may what was on its way bring the agent back.
+  service.play(refuse(403))
+  await workspace.refresh()
+  expect(workspace.getSnapshot()).toMatchObject({ page: null, error: 'Agent access is no longer available.' })
+  service.emit('agent_b', 'snapshot', service.record('agent_b'))
+  await vi.waitFor(() => expect(service.stored('conversations')).toMatchObject([{ agentId: 'agent_a' }]))
+  expect(service.stored('pages').some(({ id }) => id === 'agent_b')).toBe(false)
+})
+
+test('a deleted agent leaves the screen at once, and its cached data when the clean-up succeeds', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  workspace.setText('Draft for a deleted agent')
+  service.play(once('/page/roster', () => ({ status: 500 })))
+  await workspace.deleteAgent('agent_a', 1)
+  expect(workspace.getSnapshot()).toMatchObject({
+    page: null,
+    text: '',
+    deletionCleanupPending: false,
+    deletionCleanupError: 'Agent deleted, but its cached data could not be cleared. Retry cleanup.',
+  })
+  await Promise.all([workspace.retryDeletionCleanup(), workspace.retryDeletionCleanup()])
+  expect(workspace.getSnapshot()).toMatchObject({
+    page: { selected_agent: { id: 'agent_b' } },
+    conversation: { messages: [{ text: 'Hello from agent_b' }] },
+    deletionCleanupError: null,
+  })
+  expect(service.stored('drafts').some(({ id }) => id.includes('agent_a'))).toBe(false)
+})
+
+test('a server-chosen agent comes with its draft', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a')
+  workspace.setText('Not lost')
+  await workspace.selectAgent('agent_b')
+  await workspace.selectAgent()
+  expect(workspace.getSnapshot()).toMatchObject({ page: { selected_agent: { id: 'agent_a' } }, text: 'Not lost' })
+})
+
+test('each session has a workspace of its own', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  workspace.setText('Secret')
+  const old = workspace.getSnapshot().data!
+  service.signIn('org_2')
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', data: null, page: null, conversation: null, me: null })
+  // A sign-out overtakes the sign-in that is still being prepared.
+  service.signIn(null)
+  service.signIn('org_2')
+  await vi.waitFor(() => expect(workspace.getSnapshot().conversation).not.toBeNull())
+  expect(old.disposed).toBe(true)
+  expect(workspace.getSnapshot()).toMatchObject({ organizationId: 'org_2', text: '', pending: false, error: null })
+  service.signIn(null)
+  await vi.waitFor(() =>
+    expect(workspace.getSnapshot()).toMatchObject({ data: null, session: { state: 'signed_out' } }),
+  )
+})
+
+test('older messages come page by page, one load at a time, and a failure can be tried again', async () => {
+  const service = createScriptedService()
+  const texts = Array.from({ length: 8 }, (_, index) => message(`m${index}`, 'assistant', `Text ${index}`))
+  service.conversations.set('agent_a', texts)
+  const workspace = await open(service)
+  const count = () => workspace.getSnapshot().conversation!.messages.length
+  expect(count()).toBe(3)
+  await Promise.all([workspace.loadOlder(), workspace.loadOlder()])
+  expect(count()).toBe(6)
+  service.play(once('cursor=', () => ({ status: 500, body: { error: 'Broken.' } })))
+  await workspace.loadOlder()
+  expect(workspace.getSnapshot()).toMatchObject({ olderError: 'Broken.', loadingOlder: false })
+  await workspace.loadOlder()
+  expect(workspace.getSnapshot()).toMatchObject({ olderError: null, conversation: { messages: texts } })
+})
+
+test('a reply is announced once, unless the person sees it', async () => {
+  const service = createScriptedService()
+  let isForeground = false
+  const workspace = await open(service, {
+    activityRuntime: { isForeground: () => isForeground, onFocus: () => () => undefined },
+  })
+  await workspace.selectAgent('agent_a')
+  const { data } = workspace.getSnapshot()
+  await data!.savePreferences(true)
+  await vi.waitFor(() => expect(data!.activity.has('agent_a')).toBe(true))
+
+  const reply = (id: string) => {
+    service.conversations.get('agent_a')!.push(message(id, 'assistant', `Reply ${id}`))
+    service.emit('agent_a', 'snapshot', service.record('agent_a'))
+    return vi.waitFor(() => expect(data!.activity.get('agent_a')?.latestMessageId).toBe(id))
+  }
+  await reply('r1')
+  await vi.waitFor(() => expect(data!.activity.get('agent_a')?.deliveredMessageId).toBe('r1'))
+  isForeground = true
+  await reply('r2')
+  expect(data!.activity.get('agent_a')?.readMessageId).toBe('r2')
+  expect(service.sent).toMatchObject([{ agentId: 'agent_a', messageId: 'r1', title: 'agent_a', body: 'Reply r1' }])
+})
