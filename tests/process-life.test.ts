@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { DesktopBridge } from '#bridge/operations.ts'
-import { buildHouse, call } from './support/house.ts'
+import { buildHouse, call, eventually } from './support/house.ts'
 
 const run = promisify(execFile)
 
@@ -18,7 +18,7 @@ test('killed hard at any moment it leaves nothing behind, and the next start is 
     const application = await house.start()
     await new Promise((resolve) => setTimeout(resolve, delay))
     await application.kill()
-    await vi.waitFor(async () => expect(await processesOf(house.dataFolder)).toEqual([]), { timeout: 5000 })
+    await eventually(async () => expect(await processesOf(house.dataFolder)).toEqual([]))
   }
   const application = await house.start()
   expect(await call(application, 'status')).toMatchObject({ state: 'signed_out' })

@@ -4,11 +4,17 @@ import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { readSavedState } from '../service/sessions.ts'
-import { buildHouse, call } from './support/house.ts'
+import type { Application } from './support/application.ts'
+import { buildHouse, call, eventually } from './support/house.ts'
 
 const session = (house: { dataFolder: string }) => join(house.dataFolder, 'Quillmar Dev', 'session.bin')
+
+async function findWindow({ page }: Application) {
+  const session = await page.context().newCDPSession(page)
+  return { session, ...(await session.send('Browser.getWindowForTarget')) }
+}
 
 test('stays signed in after a restart, in the same place, and keeps the token to itself', async () => {
   const stateFile = join(await mkdtemp(join(tmpdir(), 'quillmar-service-')), 'state.json')
@@ -18,10 +24,10 @@ test('stays signed in after a restart, in the same place, and keeps the token to
   await call(first, 'signIn')
   expect(await call(first, 'status')).toMatchObject({ state: 'signed_in', organizationId: 'org_tern' })
   await first.page.evaluate(() => localStorage.setItem('kept', 'yes'))
-  const cdp = await first.page.context().newCDPSession(first.page)
-  const { windowId } = await cdp.send('Browser.getWindowForTarget')
-  await cdp.send('Browser.setWindowBounds', { windowId, bounds: { left: 40, top: 30, width: 1010, height: 705 } })
-  await vi.waitFor(() => expect(existsSync(join(house.dataFolder, 'Quillmar Dev', 'window.json'))).toBe(true))
+  const place = { left: 40, top: 30, width: 1010, height: 705 }
+  const { session: devTools, windowId } = await findWindow(first)
+  await devTools.send('Browser.setWindowBounds', { windowId, bounds: place })
+  await eventually(() => expect(existsSync(join(house.dataFolder, 'Quillmar Dev', 'window.json'))).toBe(true))
   const answer = await call(first, 'request', { method: 'GET', path: '/api/v1/me' })
   expect(answer).toMatchObject({ status: 200 })
   await first.quit()
@@ -35,27 +41,30 @@ test('stays signed in after a restart, in the same place, and keeps the token to
   const second = await house.start()
   expect(await call(second, 'status')).toMatchObject({ state: 'signed_in', userId: 'user_ada' })
   expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
-  expect(second.output()).toContain('{"x":40,"y":30,"width":1010,"height":705}')
+  await eventually(async () => expect((await findWindow(second)).bounds).toMatchObject(place))
   await call(second, 'signOut')
   expect(existsSync(session(house))).toBe(false)
 })
 
-test.each([
-  ['deny', 'approval', 'Sign-in could not finish. Try again in your browser.'],
-  ['expire', 'approval', 'Sign-in could not finish. Try again in your browser.'],
-] as const)('a sign-in that the service answers with "%s" ends at its step', async (mode, step, message) => {
+test('a sign-in that is denied or runs out ends with one sentence, and can be tried again', async () => {
   const house = await buildHouse()
-  house.service.faults.set({ signIn: mode })
   const application = await house.start()
+  const message = 'Sign-in could not finish. Try again in your browser.'
+  for (const answer of ['deny', 'expire'] as const) {
+    house.service.faults.set({ signIn: answer })
+    await call(application, 'signIn')
+    expect(await call(application, 'status'), answer).toMatchObject({ state: 'error', step: 'approval', message })
+  }
+  house.service.faults.clear()
   await call(application, 'signIn')
-  expect(await call(application, 'status')).toMatchObject({ state: 'error', step, message })
+  expect(await call(application, 'status')).toMatchObject({ state: 'signed_in' })
 })
 
 test('a waiting sign-in can be cancelled', async () => {
   const house = await buildHouse()
   const application = await house.start({ env: { APPROVE_SIGN_IN: 'no' } })
   const flow = call(application, 'signIn')
-  await vi.waitFor(() => expect(house.service.log.find('exchange').length).toBeGreaterThan(0))
+  await eventually(() => expect(house.service.log.find('exchange').length).toBeGreaterThan(0))
   await call(application, 'signOut')
   await flow
   expect(await call(application, 'status')).toMatchObject({ state: 'signed_out' })

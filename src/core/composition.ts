@@ -41,6 +41,8 @@ export interface BuildPaths {
   readonly cacheWorker: URL
 }
 
+const notifierLimitMs = 500
+
 export type Core = ReturnType<typeof composeCore>
 
 /** Builds every service once and wires them to each other. */
@@ -188,6 +190,8 @@ export function composeCore(
   })
 
   const openMainWindow = singleFlight(async () => {
+    // The page learns only once what this machine can do. Usually known long before the browser is there.
+    await Promise.race([platform.notifier.open(), pause(notifierLimitMs)])
     await createMainWindow({
       platform,
       identity,

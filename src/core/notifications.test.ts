@@ -48,7 +48,7 @@ function setUp() {
         made.push(state)
         return notification
       }
-      return createToast({ isSupported: () => true, create }, title, body)
+      return createToast({ create }, title, body)
     },
     open: ({ agentId }) => opened.push(agentId),
   })

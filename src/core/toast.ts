@@ -40,7 +40,7 @@ export function confirmNotificationShown(
 }
 
 /** A notification of the desktop that says whether the person got to see it. */
-export function createToast(notifier: Notifier, title: string, body: string): Toast {
+export function createToast(notifier: Pick<Notifier, 'create'>, title: string, body: string): Toast {
   const notification = notifier.create({ title, body, silent: false })
   const closing = new AbortController()
   const once = (subscribe: PlatformNotification['onClicked'], callback: () => void): void => {

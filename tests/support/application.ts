@@ -20,6 +20,7 @@ export interface Application {
   readonly browser: Browser
   readonly process: ChildProcess
   readonly dataFolder: string
+  readonly corePid: number
   /** What the core wrote to standard output and error so far. */
   output(): string
   /** Ends it as Ctrl+C would. */
@@ -72,6 +73,9 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     }
     child.once('exit', (code) => fail(new Error(`The application ended with ${code}:\n${lines.join('\n')}`)))
   })
+  // npm stands between us and the core.
+  const search = spawnSync('pgrep', ['-f', `core.mjs --device-app-data=${dataFolder} `], { encoding: 'utf8' })
+  const corePid = Number.parseInt(search.stdout)
   const browser = await chromium.connectOverCDP(address)
   const page = await ownPage(browser)
   return {
@@ -79,6 +83,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     browser,
     process: child,
     dataFolder,
+    corePid,
     output: () => lines.join('\n'),
     async quit() {
       child.kill('SIGINT')
@@ -87,8 +92,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       return code
     },
     async kill() {
-      // npm stands between us and the core, and cannot pass this signal on.
-      spawnSync('pkill', ['-KILL', '-f', `core.mjs --device-app-data=${dataFolder}`])
+      process.kill(corePid, 'SIGKILL')
       await exitOf(child)
     },
   }

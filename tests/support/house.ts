@@ -1,10 +1,14 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import { createStandInService, type StandInOptions, type StandInService } from '../../service/create-service.ts'
-import type { BridgeOperations, OperationName } from '#bridge/operations.ts'
 import { type Application, type ApplicationOptions, startApplication } from './application.ts'
+
+export { call } from './call.ts'
+
+/** Waits for a check to pass. The machine may be busy, so it waits long. */
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 20_000)
 
 export interface House {
   readonly service: StandInService
@@ -14,20 +18,24 @@ export interface House {
   start(options?: Partial<ApplicationOptions>): Promise<Application>
   /** What the default browser was asked to open. */
   openedAddresses(): Promise<readonly string[]>
+  /** Ends everything that was started here. */
+  close(): Promise<void>
 }
 
 /** A service and a data folder of the test's own; everything started here ends with the test. */
-export async function buildHouse(options: StandInOptions = {}): Promise<House> {
+export async function buildHouse(options?: StandInOptions): Promise<House> {
+  const house = await buildSharedHouse(options)
+  onTestFinished(house.close)
+  return house
+}
+
+/** For several tests, which close it after the last one. */
+export async function buildSharedHouse(options: StandInOptions = {}): Promise<House> {
   const service = createStandInService(options)
   const { origin, close } = await service.listen()
   const dataFolder = await mkdtemp(join(tmpdir(), 'quillmar-app-'))
   const opened = join(dataFolder, 'opened-addresses')
   const running: Application[] = []
-  onTestFinished(async () => {
-    await Promise.all(running.map((application) => application.quit()))
-    await close()
-    await rm(dataFolder, { recursive: true, force: true })
-  })
   return {
     service,
     origin,
@@ -46,31 +54,10 @@ export async function buildHouse(options: StandInOptions = {}): Promise<House> {
       const text = await readFile(opened, 'utf8').catch(() => '')
       return text.split('\n').filter(Boolean)
     },
-  }
-}
-
-export interface Failure {
-  readonly failed: string
-  readonly kind: string
-}
-
-/** Calls the page's own bridge; a rejection comes back as its message and kind. */
-export function call<Name extends OperationName>(
-  { page }: Pick<Application, 'page'>,
-  name: Name,
-  ...args: Parameters<BridgeOperations[Name]>
-): Promise<ReturnType<BridgeOperations[Name]> | Failure> {
-  return page.evaluate(
-    async ([operation, values]) => {
-      const bridge = (globalThis as unknown as { quillmar: Record<string, (...all: unknown[]) => Promise<unknown>> })
-        .quillmar
-      try {
-        return (await bridge[operation]!(...values)) as never
-      } catch (error) {
-        const { message, kind } = error as Error & { kind: string }
-        return { failed: message, kind } as never
-      }
+    async close() {
+      await Promise.all(running.map((application) => application.quit()))
+      await close()
+      await rm(dataFolder, { recursive: true, force: true })
     },
-    [name, args as readonly unknown[]] as const,
-  )
+  }
 }

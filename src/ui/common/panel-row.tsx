@@ -1,7 +1,6 @@
 import type { ReactNode, Ref } from 'react'
 import { mergeClassNames } from '../kit/core/merge-class-names.ts'
 import { type IconSource, IconSlot } from '../kit/icon-slot.tsx'
-import { Icon } from '../kit/icon.tsx'
 import { iconRegistry } from '../kit/icons/registry.ts'
 import { ListItem } from '../kit/list-item.tsx'
 import { HoverPreview } from './hover-preview.tsx'
@@ -81,18 +80,16 @@ export function PanelRow({
       }
       trailing={
         <>
-          {!trailingAfterChevron && trailing}
+          {!trailingAfterChevron && (
+            <span className="flex items-center gap-1.5 text-ui-sm empty:hidden">{trailing}</span>
+          )}
           {openIcon && (
             <span className="text-fg-subtle">
-              {openIcon === iconRegistry.ChevronRight ? (
-                <Icon icon={iconRegistry.ChevronRight} size="xs" />
-              ) : (
-                <IconSlot icon={openIcon} size="xs" />
-              )}
+              <IconSlot icon={openIcon} size="xs" />
             </span>
           )}
           {trailingAfterChevron && (
-            <span className="w-(--panel-time-width,4ch) text-end text-ui-sm text-fg-subtle tabular-nums">
+            <span className="flex w-(--panel-time-width,4ch) justify-end text-ui-sm text-fg-subtle tabular-nums">
               {trailing}
             </span>
           )}

@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import { pageBridge } from '../../common/page-bridge.ts'
+import { Avatar } from '../../kit/avatar.tsx'
+import { IconButton } from '../../kit/button.tsx'
+import { iconRegistry } from '../../kit/icons/registry.ts'
+import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuSeparator, MenuText, MenuTrigger } from '../../kit/menu.tsx'
+import { Text } from '../../kit/text.tsx'
+import { useOpenSettings } from '../../shell/settings-dialogs.ts'
+import { useRow } from '../../workspace-state/cache/use-collection.ts'
+import { useShell, useWorkspace } from '../workspace-context.ts'
+import { CheckForUpdatesItem } from './check-for-updates-item.tsx'
+
+const label = 'Your account'
+
+export function AccountMenu() {
+  const { workspace } = useWorkspace()
+  const data = useShell((snapshot) => snapshot.data)
+  const me = useShell((snapshot) => snapshot.me)
+  const preferences = useRow(data?.preferences, 'desktop')
+  const openAppearance = useOpenSettings('appearance')
+  const [isBusy, setIsBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  async function run(action: () => Promise<unknown>, failure: string) {
+    if (isBusy) return
+    setIsBusy(true)
+    setError(null)
+    try {
+      await action()
+    } catch {
+      setError(failure)
+    }
+    setIsBusy(false)
+  }
+
+  const toggleNotifications = (enabled: boolean) =>
+    void run(async () => data?.savePreferences(enabled), 'Could not save notification preferences. Try again.')
+  const signOut = () =>
+    void run(() => workspace.signOut(), 'Could not stop this computer’s background service. Try signing out again.')
+
+  return (
+    <Menu onOpenChange={(open) => open && setError(null)}>
+      <MenuTrigger
+        render={
+          <IconButton
+            label={label}
+            title={me?.name || me?.email || label}
+            data-ui-target="account-menu"
+            disabled={data === null}
+            shape="circle"
+            icon={
+              <Avatar
+                src={me?.picture_url ?? undefined}
+                name={me?.name ?? undefined}
+                fallbackIcon={iconRegistry.UserRound}
+                decorative
+                className="size-7 ring-1 ring-line"
+              />
+            }
+          />
+        }
+      />
+      <MenuContent side="top" align="start" className="w-64">
+        <div className="flex flex-col px-(--menu-row-px) py-(--menu-row-py)">
+          <Text weight="medium" truncate>
+            {me?.name || label}
+          </Text>
+          {me?.email && (
+            <Text size="sm" tone="muted" truncate title={me.email}>
+              {me.email}
+            </Text>
+          )}
+        </div>
+        <MenuSeparator />
+        <MenuItem icon={iconRegistry.Settings2} onClick={openAppearance}>
+          Appearance
+        </MenuItem>
+        <CheckForUpdatesItem />
+        <MenuCheckboxItem
+          icon={iconRegistry.Bell}
+          checked={preferences?.notificationsEnabled ?? false}
+          disabled={isBusy || !pageBridge.notifyAgent}
+          closeOnClick={false}
+          onCheckedChange={toggleNotifications}
+        >
+          Desktop notifications
+        </MenuCheckboxItem>
+        {error && (
+          <MenuText role="alert" tone="danger">
+            {error}
+          </MenuText>
+        )}
+        <MenuSeparator />
+        <MenuItem icon={iconRegistry.LogOut} disabled={isBusy} closeOnClick={false} onClick={signOut}>
+          Sign out
+        </MenuItem>
+      </MenuContent>
+    </Menu>
+  )
+}

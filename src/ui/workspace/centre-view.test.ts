@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import type { WorkspaceCache } from '../workspace-state/cache/types.ts'
+import type { ConversationView } from '../workspace-state/conversation/types.ts'
+import { emptyWorkspace } from '../workspace-state/controller/snapshot.ts'
+import type { WorkspaceSnapshot } from '../workspace-state/controller/types.ts'
+import { centreViewOf, conversationContentOf } from './centre-view.ts'
+
+const data = {} as WorkspaceCache
+const conversation = {} as ConversationView
+const agent = { id: 'a1', name: 'Juniper', status: 'active' }
+const ready = { data, organizationId: 'o' }
+const allOpen = { missionControlOpen: true, appsOpen: true, storeOpen: true, creating: true }
+
+test.each<[Partial<WorkspaceSnapshot>, string]>([
+  [{ ...ready, ...allOpen }, 'mission-control'],
+  [{ ...ready, ...allOpen, missionControlOpen: false }, 'apps'],
+  [{ ...ready, storeOpen: true, creating: true }, 'store'],
+  [{ ...ready, creating: true, localAgentsEnabled: true, localAgentId: 'l1' }, 'creation'],
+  [{ ...ready, localAgentsEnabled: true, localAgentId: 'l1' }, 'local-agent'],
+  [{ ...ready, localAgentsEnabled: true, localAgentId: 'gone' }, 'conversation'],
+  [{ ...ready, localAgentId: 'l1' }, 'conversation'],
+  [allOpen, 'conversation'],
+])('%o fills the centre with %s', (state, view) => {
+  expect(centreViewOf({ ...emptyWorkspace, ...state }, ['l1'])).toBe(view)
+})
+
+const nobodyYet = { selected_agent: null, agents: [], creation_enabled: true, runtime_versions: ['v2'] }
+
+test.each<[Partial<WorkspaceSnapshot>, string]>([
+  [{ data, starting: true, conversation }, 'starting'],
+  [{ data, conversation }, 'conversation'],
+  [{ data, page: { selected_agent: agent, agents: [agent] } }, 'opening'],
+  [{ data, page: { selected_agent: agent, agents: [agent] }, error: 'Setup failed.' }, 'choose'],
+  [{ data, page: nobodyYet }, 'first-agent'],
+  [{ data, page: nobodyYet, pending: true }, 'loading'],
+  [{ data, page: { ...nobodyYet, runtime_versions: ['v1'] } }, 'choose'],
+  [{ data, page: { ...nobodyYet, agents: [agent] } }, 'choose'],
+  [{ data, error: 'Agent access is no longer available.' }, 'choose'],
+  [{}, 'loading'],
+])('below the header, %o shows as %s', (state, content) => {
+  expect(conversationContentOf({ ...emptyWorkspace, ...state })).toBe(content)
+})

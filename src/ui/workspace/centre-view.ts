@@ -1,0 +1,38 @@
+import type { WorkspaceSnapshot } from '../workspace-state/controller/types.ts'
+
+export type CentreView = 'mission-control' | 'apps' | 'store' | 'creation' | 'local-agent' | 'conversation'
+
+/** What fills the centre of the window. Several screens may be marked open; the first of this order shows. */
+export function centreViewOf(snapshot: WorkspaceSnapshot, localAgentIds: readonly string[] = []): CentreView {
+  const { data, organizationId, localAgentsEnabled, localAgentId } = snapshot
+  const isReady = data !== null && organizationId !== null
+  if (snapshot.missionControlOpen && isReady) return 'mission-control'
+  if (snapshot.appsOpen && data !== null) return 'apps'
+  if (snapshot.storeOpen && isReady) return 'store'
+  if (snapshot.creating && isReady) return 'creation'
+  if (localAgentsEnabled && localAgentId !== null && localAgentIds.includes(localAgentId)) return 'local-agent'
+  return 'conversation'
+}
+
+export type ConversationContent =
+  /** The agent's computer starts for the first time. */
+  | 'starting'
+  | 'conversation'
+  /** The agent is known, its messages are on their way. */
+  | 'opening'
+  | 'first-agent'
+  | 'loading'
+  | 'choose'
+
+const canCreateAgents = ({ page }: WorkspaceSnapshot): boolean =>
+  page?.creation_enabled === true && (page.runtime_versions?.includes('v2') ?? false)
+
+/** What stands below the header of the conversation. */
+export function conversationContentOf(snapshot: WorkspaceSnapshot): ConversationContent {
+  const { data, page, pending, error } = snapshot
+  if (snapshot.starting && data !== null) return 'starting'
+  if (snapshot.conversation !== null) return 'conversation'
+  if (page?.selected_agent && error === null) return 'opening'
+  if (pending || (data === null && error === null)) return 'loading'
+  return page?.agents.length === 0 && canCreateAgents(snapshot) ? 'first-agent' : 'choose'
+}

@@ -1,0 +1,77 @@
+import { useState } from 'react'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from '../../kit/testing/render.tsx'
+import { CommandMenu } from './command-menu.tsx'
+
+const agents = Array.from({ length: 500 }, (_, index) => ({
+  id: `a${index}`,
+  name: `Agent ${index}`,
+  status: 'active',
+}))
+const ignore = () => undefined
+
+function Workspace() {
+  const [isOpen, setIsOpen] = useState(false)
+  return (
+    <>
+      <button onClick={() => setIsOpen(true)}>Open</button>
+      <textarea aria-label="Composer" />
+      <CommandMenu
+        open={isOpen}
+        onOpenChange={setIsOpen}
+        agents={agents}
+        selectedAgent={null}
+        conversationId="main"
+        threads={[]}
+        isSidebarCollapsed={false}
+        platform="linux"
+        commands={{
+          openAgent: (id) => {
+            const composer = document.querySelector('textarea')!
+            composer.value = id
+            composer.focus()
+          },
+          openThread: ignore,
+          toggleSidebar: ignore,
+          openSettings: ignore,
+        }}
+      />
+    </>
+  )
+}
+
+const field = page.getByRole('combobox', { name: 'Command menu' })
+const composer = page.getByRole('textbox', { name: 'Composer' })
+const isGone = () => expect.element(field).not.toBeInTheDocument()
+
+test('a few letters and Enter lead to an agent, and what was chosen keeps the focus', async () => {
+  render(<Workspace />)
+  const opener = page.getByRole('button', { name: 'Open' })
+  await userEvent.click(opener)
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('312 ag')
+  await expect.element(page.getByRole('option')).toHaveTextContent('Agent 312')
+  await userEvent.keyboard('{Enter}')
+  await isGone()
+  await expect.element(composer).toHaveValue('a312')
+  await expect.element(composer).toHaveFocus()
+
+  await userEvent.click(opener)
+  await expect.element(field).toHaveValue('')
+  await userEvent.keyboard('nowhere')
+  await expect.element(page.getByText('Nothing matches.')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await isGone()
+  await expect.element(opener).toHaveFocus()
+})
+
+test('the arrow keys reach what is not drawn at first', async () => {
+  render(<Workspace />)
+  await userEvent.click(page.getByRole('button', { name: 'Open' }))
+  await expect.element(page.getByRole('option', { name: 'Agent 39' })).toBeInTheDocument()
+  expect(page.getByRole('option').elements()).toHaveLength(40)
+  await userEvent.keyboard('{ArrowDown>45/}')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(composer).toHaveValue('a45')
+})

@@ -1,0 +1,38 @@
+import { AgentAvatar, type AvatarAgent } from '../../avatars/agent-avatar.tsx'
+import { DotGridSpinner } from '../../common/dot-grid-spinner.tsx'
+import { EmptyState } from '../../kit/empty-state.tsx'
+import { VisuallyHidden } from '../../kit/text.tsx'
+
+/** Stands in the conversation's place while the agent's computer starts for the first time. */
+export function ComputerGettingReady({ agent }: { agent: AvatarAgent & { readonly name: string } }) {
+  return (
+    <EmptyState
+      role="status"
+      size="lg"
+      media={<AgentAvatar agent={agent} motion="working" unlit={false} className="size-20" />}
+      title={`Lighting ${agent.name}…`}
+      description="Your Orlet’s computer is getting ready. This can take a minute, and it opens here when it’s done."
+      className="transition-opacity duration-300 motion-safe:starting:opacity-0"
+    />
+  )
+}
+
+const updating = 'Your Orlet is being updated and restarted'
+
+/** Announced once, by a line that is always there. */
+export function AgentUpdatingStatus({ isUpdating }: { isUpdating: boolean }) {
+  return (
+    <>
+      <VisuallyHidden role="status">{isUpdating ? updating : ''}</VisuallyHidden>
+      {isUpdating && (
+        <div
+          aria-hidden
+          className="flex min-h-8 items-center gap-2 rounded-full bg-raised px-3 text-ui-compact text-fg-muted shadow-edge"
+        >
+          <DotGridSpinner />
+          {updating}
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,107 @@
+import { type Ref, useMemo, useState } from 'react'
+import { errorText } from '#shared/api-error.ts'
+import { createAttachmentUploader } from '../../composer/uploads/attachment-uploader.ts'
+import { MessageComposer, type MessageComposerHandle } from '../../composer/message-composer.tsx'
+import { IconButton } from '../../kit/button.tsx'
+import { iconRegistry } from '../../kit/icons/registry.ts'
+import type { WorkspaceSnapshot } from '../../workspace-state/controller/types.ts'
+import { useComposerState, useShell, useWorkspace } from '../workspace-context.ts'
+import { ConversationNotice } from './notice.tsx'
+import { useSelectedAgent } from './use-selected-agent.ts'
+
+export interface ConversationComposerHostProps {
+  ref?: Ref<MessageComposerHandle>
+}
+
+/** The composer of the open conversation. It alone follows what is typed. */
+export function ConversationComposerHost({ ref }: ConversationComposerHostProps) {
+  const agentId = useShell(({ page }) => page?.selected_agent?.id)
+  const conversationId = useShell((snapshot) => snapshot.conversationId)
+  const organizationId = useShell((snapshot) => snapshot.organizationId)
+  const hasConversation = useShell(({ conversation }) => conversation !== null)
+  if (agentId === undefined || organizationId === null || !hasConversation) return null
+  return (
+    <div className="mx-auto w-[min(100%-3rem,var(--container-talk))] shrink-0 pb-3">
+      <AgentComposer
+        key={JSON.stringify([agentId, conversationId])}
+        ref={ref}
+        {...{ agentId, conversationId, organizationId }}
+      />
+    </div>
+  )
+}
+
+const canSend = ({ conversation }: WorkspaceSnapshot) => conversation?.canSend ?? false
+
+/** While a message is on its way, the next one can be written. */
+const isDisabled = (snapshot: WorkspaceSnapshot) => !canSend(snapshot) || (snapshot.pending && !snapshot.sending)
+
+const isActionDisabled = (snapshot: WorkspaceSnapshot) => !canSend(snapshot) || snapshot.pending
+
+function AgentComposer({
+  agentId,
+  conversationId,
+  organizationId,
+  ref,
+}: {
+  agentId: string
+  conversationId: string
+  organizationId: string
+  ref: Ref<MessageComposerHandle> | undefined
+}) {
+  const { workspace, api } = useWorkspace()
+  const agentName = useSelectedAgent()?.name ?? ''
+  const requesterUserId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : undefined))
+  const held = useComposerState((snapshot) => snapshot.held)
+  const text = useComposerState((snapshot) => snapshot.text)
+  const attachments = useComposerState((snapshot) => snapshot.attachments)
+  const [refusal, setRefusal] = useState<string | null>(null)
+
+  const upload = useMemo(
+    () =>
+      requesterUserId === undefined
+        ? undefined
+        : createAttachmentUploader(api.conversations, { organizationId, agentId, requesterUserId }),
+    [api, organizationId, agentId, requesterUserId],
+  )
+
+  async function submit() {
+    setRefusal(null)
+    try {
+      await workspace.send(null, agentId, conversationId)
+    } catch (error) {
+      setRefusal(errorText(error, 'The message could not be sent.'))
+    }
+  }
+
+  return (
+    <MessageComposer
+      ref={ref}
+      agentName={agentName}
+      commandScope={JSON.stringify([organizationId, agentId, conversationId])}
+      loadCommands={(signal, kind, query) => workspace.commands(agentId, signal, kind, query)}
+      draft={held ? { ...held, operation: true } : { text, attachments }}
+      disabled={useComposerState(isDisabled)}
+      actionDisabled={useComposerState(isActionDisabled)}
+      upload={upload}
+      renderControls={(chooseFiles, locked) => (
+        <IconButton
+          icon={iconRegistry.Paperclip}
+          label="Add files"
+          size="compact"
+          disabled={locked}
+          onClick={chooseFiles}
+        />
+      )}
+      notice={
+        refusal && (
+          <div className="pb-2">
+            <ConversationNotice message={refusal} onDismiss={() => setRefusal(null)} />
+          </div>
+        )
+      }
+      onChange={(update) => workspace.setComposer(agentId, update, conversationId)}
+      onSubmit={() => void submit()}
+    />
+  )
+}

@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import { describeReplyError } from '../../workspace-state/controller/reply-error.ts'
+import { useShell, useWorkspace } from '../workspace-context.ts'
+import { AgentUpdatingStatus } from './agent-starting.tsx'
+import { focusComposer } from './composer-focus.ts'
+import { ConversationNotice } from './notice.tsx'
+
+/** What has to be said about the conversation, in a column below its header. */
+export function ConversationNotices() {
+  const isUpdating = useShell(({ conversation }) => conversation?.connection === 'updating')
+  return (
+    <div className="pointer-events-none absolute inset-x-0 top-14 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2">
+      <AgentUpdatingStatus isUpdating={isUpdating} />
+      <ConversationError />
+      <DeletionCleanup />
+    </div>
+  )
+}
+
+function ConversationError() {
+  const { workspace } = useWorkspace()
+  const error = useShell((snapshot) => snapshot.error ?? snapshot.conversation?.error ?? null)
+  const agentId = useShell(({ page }) => page?.selected_agent?.id)
+  const [dismissed, setDismissed] = useState<string | null>(null)
+  if (error !== dismissed && dismissed !== null) setDismissed(null)
+  if (error === null || error === dismissed) return null
+
+  const { message, retry } = describeReplyError(error)
+  const reopen = () => {
+    const { conversationId } = workspace.getShellSnapshot()
+    void workspace.selectAgent(agentId, { conversationId, recordHistory: false })
+    focusComposer()
+  }
+  const dismiss = () => {
+    setDismissed(error)
+    focusComposer()
+  }
+  return (
+    <ConversationNotice
+      message={message}
+      action="Retry"
+      onAction={retry && agentId !== undefined ? reopen : undefined}
+      onDismiss={dismiss}
+    />
+  )
+}
+
+/** What is left of an agent that was deleted is being removed from this computer. */
+function DeletionCleanup() {
+  const { workspace } = useWorkspace()
+  const error = useShell((snapshot) => snapshot.deletionCleanupError)
+  const isPending = useShell((snapshot) => snapshot.deletionCleanupPending)
+  if (error === null && !isPending) return null
+  return (
+    <ConversationNotice
+      message={error === null ? 'Finishing deletion…' : describeReplyError(error).message}
+      tone={error === null ? 'status' : 'error'}
+      action="Retry cleanup"
+      pending={isPending}
+      pendingLabel="Retrying…"
+      onAction={() => void workspace.retryDeletionCleanup()}
+    />
+  )
+}

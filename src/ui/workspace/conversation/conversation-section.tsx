@@ -1,0 +1,134 @@
+import { useRef } from 'react'
+import { mainConversation } from '#shared/keys.ts'
+import { AgentAvatar } from '../../avatars/agent-avatar.tsx'
+import { useFileDropOverlay } from '../../composer/drop-overlay.tsx'
+import type { MessageComposerHandle } from '../../composer/message-composer.tsx'
+import { EmptyState } from '../../kit/empty-state.tsx'
+import { LoadingConversation } from '../../transcript/view/empty-conversation.tsx'
+import { Text } from '../../kit/text.tsx'
+import type { WorkspaceSnapshot } from '../../workspace-state/controller/types.ts'
+import { ConversationHeader } from '../chrome/conversation-header.tsx'
+import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx'
+import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
+import { conversationContentOf } from '../centre-view.ts'
+import { useShell, useWorkspace } from '../workspace-context.ts'
+import { ComputerGettingReady } from './agent-starting.tsx'
+import { ConversationComposerHost } from './composer-host.tsx'
+import { ConversationNotices } from './conversation-notices.tsx'
+import { OpenConversation } from './open-conversation.tsx'
+import { WorkspaceThreadHeader } from './thread-header.tsx'
+import { useSelectedAgent } from './use-selected-agent.ts'
+import { useFocusedSubagents } from './use-subagents.ts'
+
+/** The conversation with the selected agent, or what stands in its place. */
+export function ConversationSection() {
+  const agent = useSelectedAgent()
+  const composer = useRef<MessageComposerHandle>(null)
+  const { onDragEnter, overlay } = useFileDropOverlay(composer)
+  useFocusedSubagents()
+  return (
+    <section
+      data-conversation
+      data-agent={agent?.id}
+      tabIndex={-1}
+      aria-label={agent ? `Conversation with ${agent.name}` : 'Agent workspace'}
+      onDragEnter={onDragEnter}
+      className="relative my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+    >
+      <Header />
+      <ConversationNotices />
+      <Content />
+      <ConversationComposerHost ref={composer} />
+      {overlay}
+    </section>
+  )
+}
+
+function threadTitleOf({ conversation }: WorkspaceSnapshot): string | null {
+  const title = conversation?.conversation.thread?.title
+  return typeof title === 'string' ? title : null
+}
+
+function Header() {
+  const { workspace } = useWorkspace()
+  const agent = useSelectedAgent()
+  const organizationId = useShell((snapshot) => snapshot.organizationId)
+  const conversationId = useShell((snapshot) => snapshot.conversationId)
+  // An agent that starts for the first time has never been connected.
+  const connection = useShell(({ conversation, starting }) => (starting ? null : (conversation?.connection ?? null)))
+  const threadTitle = useShell(threadTitleOf)
+  const isStale = useShell((snapshot) => snapshot.stale)
+  const isLoading = useShell((snapshot) => snapshot.loadingOlder || conversationContentOf(snapshot) === 'opening')
+  if (!agent || organizationId === null) return <ConversationHeader name="Your Orlets" title={null} />
+
+  const isThread = conversationId !== mainConversation
+  const openMain = () => void workspace.selectAgent(agent.id, { conversationId: mainConversation })
+  return (
+    <ConversationHeader
+      name={agent.name}
+      back={
+        isThread && (
+          <WorkspaceThreadHeader
+            key={JSON.stringify([organizationId, agent.id, conversationId])}
+            organizationId={organizationId}
+            agentId={agent.id}
+          />
+        )
+      }
+      title={
+        <>
+          <MainConversationPill name={agent.name} onOpenMain={isThread ? openMain : undefined}>
+            <AgentAvatar agent={agent} className="size-5" />
+            <ConversationStatusTitle name={agent.name} loading={isLoading} connection={connection} stale={isStale} />
+          </MainConversationPill>
+          {isThread && threadTitle && (
+            <Text truncate tone="muted" title={threadTitle} className="ms-3 hidden max-w-60 @min-[30rem]/header:block">
+              {threadTitle}
+            </Text>
+          )}
+        </>
+      }
+    />
+  )
+}
+
+function Content() {
+  const content = useShell(conversationContentOf)
+  const agent = useSelectedAgent()
+  switch (content) {
+    case 'starting':
+      return agent && <ComputerGettingReady agent={agent} />
+    case 'conversation':
+      return <OpenConversation />
+    case 'opening':
+      return (
+        <div className="mx-auto flex min-h-0 w-[min(100%-3rem,var(--container-talk))] flex-1 flex-col justify-end overflow-hidden pb-6">
+          <LoadingConversation />
+        </div>
+      )
+    case 'first-agent':
+      return (
+        <EmptyState
+          size="lg"
+          media={<AgentAvatar agent={unborn} unlit className="size-14" />}
+          title="Create your first Orlet"
+          description="Orlets are always-on agents that work for you and your team."
+        />
+      )
+    case 'loading':
+      // A quick start shows nothing of it.
+      return (
+        <EmptyState
+          role="status"
+          size="lg"
+          title="Loading Orlets…"
+          className="transition-opacity delay-300 duration-move starting:opacity-0"
+        />
+      )
+    default:
+      return <EmptyState size="lg" title="Choose a Orlet" description="Select a Orlet to continue your conversation." />
+  }
+}
+
+/** Stands for the agent that is not there yet. */
+const unborn = { id: 'first', avatar: { shape: 'star' } }

@@ -1,0 +1,39 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { focusWhenReady } from './focus-when-ready.ts'
+
+const byId = (id: string) => document.getElementById(id) as HTMLInputElement
+const addField = () => document.body.insertAdjacentHTML('beforeend', '<textarea id="composer"></textarea>')
+
+beforeEach(() => {
+  document.body.innerHTML = '<button id="agent">Juniper</button><input id="other">'
+  byId('agent').focus()
+})
+
+test('the field gets the focus when it appears', async () => {
+  focusWhenReady(byId('agent'), () => byId('composer'))
+  await new Promise(requestAnimationFrame)
+  expect(document.activeElement).toBe(byId('agent'))
+  addField()
+  await vi.waitFor(() => expect(document.activeElement).toBe(byId('composer')))
+  // The conversation is drawn anew when its first answer comes.
+  byId('composer').remove()
+  addField()
+  await vi.waitFor(() => expect(document.activeElement).toBe(byId('composer')))
+})
+
+test('whoever types elsewhere meanwhile keeps the focus', async () => {
+  focusWhenReady(byId('agent'), () => byId('composer'))
+  await userEvent.type(byId('other'), 'search')
+  addField()
+  await new Promise((done) => setTimeout(done, 100))
+  expect(document.activeElement).toBe(byId('other'))
+})
+
+test('a later choice takes the place of the earlier one', async () => {
+  const first = vi.fn(() => byId('composer'))
+  focusWhenReady(byId('agent'), first)
+  focusWhenReady(byId('agent'), () => byId('other'))
+  await vi.waitFor(() => expect(document.activeElement).toBe(byId('other')))
+  expect(first).not.toHaveBeenCalled()
+})

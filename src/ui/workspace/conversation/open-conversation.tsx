@@ -1,0 +1,51 @@
+import { AgentAvatar, agentColour } from '../../avatars/agent-avatar.tsx'
+import { AgentConversationPane } from '../../threads/agent-conversation-pane.tsx'
+import { openLink } from '../links/open-link.ts'
+import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useSelectedAgent } from './use-selected-agent.ts'
+
+/** The transcript of the open conversation. It follows the conversation's client by itself. */
+export function OpenConversation() {
+  const { workspace, api } = useWorkspace()
+  const agent = useSelectedAgent()
+  const client = useShell(() => workspace.conversationClient())
+  const organizationId = useShell((snapshot) => snapshot.organizationId)
+  const conversationId = useShell((snapshot) => snapshot.conversationId)
+  const queryClient = useShell(({ data }) => data?.queryClient)
+  const me = useShell((snapshot) => snapshot.me)
+  const viewerId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : null))
+  const connection = useShell(({ conversation }) => conversation?.connection)
+  const isActive = useShell(({ conversation }) => conversation?.active ?? false)
+  const activity = useShell(({ conversation }) => conversation?.reasoning ?? null)
+  const isLoadingOlder = useShell((snapshot) => snapshot.loadingOlder)
+  const olderError = useShell((snapshot) => snapshot.olderError)
+  if (!agent || !client || !queryClient || organizationId === null || viewerId === null) return null
+
+  const openThread = (agentId: string, threadId: string) =>
+    void workspace.selectAgent(agentId, { conversationId: threadId })
+
+  return (
+    <AgentConversationPane
+      key={JSON.stringify([agent.id, conversationId, viewerId])}
+      api={api}
+      queryClient={queryClient}
+      selection={{ organizationId, agentId: agent.id, conversationId }}
+      viewer={{ id: viewerId, name: me?.name ?? '', avatar_url: me?.picture_url ?? null }}
+      conversation={client}
+      agent={{ name: agent.name, avatar: <AgentAvatar agent={agent} className="size-7" /> }}
+      agentColour={agentColour(agent)}
+      // An agent that is being updated cannot show what it has said before.
+      loading={connection === 'updating'}
+      reconnecting={connection !== 'connected'}
+      active={isActive}
+      activity={activity}
+      workingAvatar={<AgentAvatar agent={agent} motion={activity ? 'thinking' : 'working'} className="size-7" />}
+      loadingOlder={isLoadingOlder}
+      olderError={olderError}
+      onLoadOlder={workspace.loadOlder}
+      onOpenLink={openLink}
+      onOpenThread={openThread}
+      fetchSourcePreview={api.conversations.preview}
+    />
+  )
+}

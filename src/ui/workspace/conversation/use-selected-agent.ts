@@ -1,0 +1,13 @@
+import type { AgentSummary } from '../../api/records.ts'
+import { useRow } from '../../workspace-state/cache/use-collection.ts'
+import { useShell } from '../workspace-context.ts'
+
+/** The agent whose conversation is open. The roster's record is the newer one: it knows a name that was just changed. */
+export function useSelectedAgent(): AgentSummary | null {
+  const agent = useShell(({ page }) => page?.selected_agent ?? null)
+  const row = useRow(
+    useShell(({ data }) => data?.agents),
+    agent?.id,
+  )
+  return row?.value ?? agent
+}

@@ -1,0 +1,126 @@
+import { Suspense, type TransitionEvent, useMemo, useState } from 'react'
+import type { DesktopBridge } from '#bridge/operations.ts'
+import { createApiClient } from '../api/api-client.ts'
+import { AvatarImagesProvider } from '../avatars/avatar-images.ts'
+import { pageBridge } from '../common/page-bridge.ts'
+import type { WorkspaceController } from '../workspace-state/controller/types.ts'
+import { useRow } from '../workspace-state/cache/use-collection.ts'
+import { normalizePaneWidths, paneElementIds, paneWidthVariables } from './chrome/pane-limits.ts'
+import { centreViewOf } from './centre-view.ts'
+import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
+import { useMediaQuery } from './chrome/use-media-query.ts'
+import { ConversationSection } from './conversation/conversation-section.tsx'
+import { NavigationRail } from './navigation/navigation-rail.tsx'
+import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
+import { sessionKey } from './scope.ts'
+import { workspaceScreens } from './screens.ts'
+import { useAppShortcuts } from './use-app-shortcuts.ts'
+import { WorkspaceCommandMenu } from './workspace-command-menu.tsx'
+import { useShell, useShellOf, WorkspaceProvider } from './workspace-context.ts'
+
+export interface DesktopWorkspaceProps {
+  workspace: WorkspaceController
+  /** Where Windows shows the buttons of the navigation. */
+  titleBarSlot?: Element | null
+}
+
+const platform = pageBridge.appInfo?.platform
+
+/** The one main screen. It shows nothing until somebody is signed in, with an organization. */
+export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspaceProps) {
+  const [api] = useState(() => createApiClient(pageBridge as DesktopBridge))
+  const access = useMemo(() => ({ workspace, api }), [workspace, api])
+  const avatars = useShellOf(workspace, ({ data }) => data?.avatars ?? null)
+  // Nothing of an earlier person, organization or sign-in may stay on the screen.
+  const session = useShellOf(workspace, sessionKey)
+  if (session === null) return null
+  return (
+    <WorkspaceProvider value={access}>
+      <AvatarImagesProvider value={avatars}>
+        <Layout key={session} titleBarSlot={titleBarSlot} />
+      </AvatarImagesProvider>
+    </WorkspaceProvider>
+  )
+}
+
+function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
+  const data = useShell((snapshot) => snapshot.data)
+  const savedWidths = useRow(data?.panelWidths, 'desktop')
+  const { collapsed, setCollapsed, isAnimating, endAnimation } = useNavigationCollapse()
+  const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
+  const toggleSidebar = () => setCollapsed(!collapsed)
+  useAppShortcuts((shortcut) => {
+    if (shortcut === 'toggle-sidebar') toggleSidebar()
+    else setIsCommandMenuOpen(!isCommandMenuOpen)
+  })
+  return (
+    <div
+      data-animating={isAnimating || undefined}
+      data-navigation-collapsed={collapsed || undefined}
+      style={paneWidthVariables(normalizePaneWidths(savedWidths))}
+      onTransitionEnd={endAnimation}
+      className="relative flex h-full min-h-0 w-full overflow-hidden data-resizing:cursor-col-resize data-resizing:select-none"
+    >
+      {!hasControlsInHeader(platform) && (
+        <div className="desktop-window-control absolute start-21 top-3 z-32! in-data-navigation-collapsed:start-24">
+          <SidebarToggle platform={platform} collapsed={collapsed} onToggle={toggleSidebar} />
+        </div>
+      )}
+      <NavigationRail collapsed={collapsed} onCollapsedChange={setCollapsed} titleBarSlot={titleBarSlot} />
+      <PaneResizeHandle
+        pane="navigation"
+        label="Resize agents sidebar"
+        collapsed={collapsed}
+        onCollapsedChange={(next) => setCollapsed(next, false)}
+        onResize={(width) => void data?.savePanelWidth('navigation', width).catch(() => undefined)}
+      />
+      <Centre />
+      <WorkspaceCommandMenu
+        open={isCommandMenuOpen}
+        onOpenChange={setIsCommandMenuOpen}
+        isSidebarCollapsed={collapsed}
+        toggleSidebar={toggleSidebar}
+      />
+    </div>
+  )
+}
+
+function Centre() {
+  const view = useShell((snapshot) => centreViewOf(snapshot))
+  const Screen = view === 'conversation' ? undefined : workspaceScreens[view]
+  if (!Screen) return <ConversationSection />
+  return (
+    <Suspense fallback={<LoadingScreen />}>
+      <Screen />
+    </Suspense>
+  )
+}
+
+const LoadingScreen = () => (
+  <div role="status" className="grid flex-1 place-items-center text-fg-muted">
+    Loading…
+  </div>
+)
+
+/** Follows the width of the window, until the person decides otherwise. */
+function useNavigationCollapse() {
+  const isNarrow = useMediaQuery('(max-width: 1099px)')
+  const [state, setState] = useState({ isNarrow, collapsed: isNarrow })
+  const [isAnimating, setIsAnimating] = useState(false)
+  if (state.isNarrow !== isNarrow) {
+    setState({ isNarrow, collapsed: isNarrow })
+    setIsAnimating(true)
+  }
+  return {
+    collapsed: state.collapsed,
+    /** Under the divider that is dragged, the rail has to follow at once. */
+    setCollapsed(collapsed: boolean, isAnimated = true) {
+      setState({ isNarrow, collapsed })
+      setIsAnimating(isAnimated)
+    },
+    isAnimating,
+    endAnimation({ target, propertyName }: TransitionEvent) {
+      if (propertyName === 'width' && (target as Element).id === paneElementIds.navigation) setIsAnimating(false)
+    },
+  }
+}

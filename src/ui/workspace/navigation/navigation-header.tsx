@@ -1,0 +1,143 @@
+import { type ReactNode, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { BrandMark } from '../../kit/brand-mark.tsx'
+import { IconButton } from '../../kit/button.tsx'
+import { Icon } from '../../kit/icon.tsx'
+import { iconRegistry } from '../../kit/icons/registry.ts'
+import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../kit/input-group.tsx'
+import { hasControlsInHeader, SidebarToggle } from './sidebar-toggle.tsx'
+
+export interface NavigationHeaderProps {
+  platform: string | undefined
+  collapsed: boolean
+  onToggleCollapsed: () => void
+  canGoBack: boolean
+  canGoForward: boolean
+  goBack: () => void
+  goForward: () => void
+  /** What is searched for; null while the search is closed. */
+  search: string | null
+  onSearch: (search: string | null) => void
+  expand: () => void
+  /** Without it, no apps can be shown. */
+  apps?: { readonly open: boolean; readonly toggle: () => void } | undefined
+  /** Without it, no agents can be created from here. */
+  create?: (() => void) | undefined
+  canCreate?: boolean
+  /** Where Windows shows the buttons, in place of the rail; null until that place is there. */
+  titleBarSlot?: Element | null
+}
+
+export function NavigationHeader(props: NavigationHeaderProps) {
+  const { platform, collapsed, search, onSearch, titleBarSlot } = props
+  const searchButton = useRef<HTMLButtonElement>(null)
+  const closeSearch = () => {
+    onSearch(null)
+    searchButton.current?.focus()
+  }
+  const buttons = <HeaderButtons {...props} closeSearch={closeSearch} searchButton={searchButton} />
+  return (
+    <>
+      {platform === 'win32' ? titleBarSlot && createPortal(buttons, titleBarSlot) : buttons}
+      {search !== null && !collapsed && hasControlsInHeader(platform) && (
+        <InputGroup size="md" variant="hairline" className="mb-2 shrink-0 rounded-lg text-ui-md">
+          <InputGroupAddon>
+            <Icon icon={iconRegistry.Search} size="sm" />
+          </InputGroupAddon>
+          <InputGroupInput
+            type="search"
+            aria-label="Search agents"
+            placeholder="Search agents…"
+            autoFocus
+            value={search}
+            onValueChange={onSearch}
+            onKeyDown={(event) => {
+              if (event.key === 'Escape') closeSearch()
+            }}
+            className="[&::-webkit-search-cancel-button]:hidden"
+          />
+          <InputGroupAddon align="end">
+            <InputGroupButton icon={iconRegistry.X} label="Close search" onClick={closeSearch} />
+          </InputGroupAddon>
+        </InputGroup>
+      )}
+    </>
+  )
+}
+
+function HeaderButtons({
+  platform,
+  collapsed,
+  onToggleCollapsed,
+  canGoBack,
+  canGoForward,
+  goBack,
+  goForward,
+  search,
+  onSearch,
+  expand,
+  apps,
+  create,
+  canCreate = false,
+  closeSearch,
+  searchButton,
+}: NavigationHeaderProps & { closeSearch: () => void; searchButton: React.Ref<HTMLButtonElement> }) {
+  const openSearch = () => {
+    expand()
+    onSearch('')
+  }
+  const isSearching = search !== null && !collapsed
+  return (
+    <Row>
+      {hasControlsInHeader(platform) && (
+        <>
+          {platform !== 'win32' && <BrandMark className="me-auto ms-2.5 group-data-collapsed/navigation:hidden" />}
+          <SidebarToggle platform={platform} collapsed={collapsed} onToggle={onToggleCollapsed} />
+          <span className="contents group-data-collapsed/navigation:hidden">
+            <IconButton
+              icon={iconRegistry.ArrowLeft}
+              label="Back"
+              size="compact"
+              disabled={!canGoBack}
+              onClick={goBack}
+            />
+            <IconButton
+              icon={iconRegistry.ArrowRight}
+              label="Forward"
+              size="compact"
+              disabled={!canGoForward}
+              onClick={goForward}
+            />
+            <IconButton
+              ref={searchButton}
+              icon={iconRegistry.Search}
+              label="Search agents"
+              size="compact"
+              aria-expanded={isSearching}
+              onClick={isSearching ? closeSearch : openSearch}
+            />
+          </span>
+        </>
+      )}
+      {apps && (
+        <IconButton
+          icon={iconRegistry.LayoutGrid}
+          label="Apps"
+          title="Apps your agents built"
+          size="compact"
+          pressed={apps.open}
+          onClick={apps.toggle}
+        />
+      )}
+      {create && (
+        <IconButton icon={iconRegistry.Plus} label="New Orlet" size="compact" disabled={!canCreate} onClick={create} />
+      )}
+    </Row>
+  )
+}
+
+const Row = ({ children }: { children: ReactNode }) => (
+  <div className="desktop-drag relative z-31 flex h-14 shrink-0 items-center justify-end gap-0.5 pe-1 group-data-collapsed/navigation:justify-center group-data-collapsed/navigation:pe-0">
+    {children}
+  </div>
+)

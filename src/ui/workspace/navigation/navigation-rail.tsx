@@ -1,0 +1,102 @@
+import { useCallback, useState } from 'react'
+import { mainConversation } from '#shared/keys.ts'
+import { pageBridge } from '../../common/page-bridge.ts'
+import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
+import { ScrollArea } from '../../kit/scroll-area.tsx'
+import { AccountMenu } from '../account/account-menu.tsx'
+import { paneElementIds } from '../chrome/pane-limits.ts'
+import { findComposerField } from '../conversation/composer-focus.ts'
+import { focusWhenReady } from '../conversation/focus-when-ready.ts'
+import { useSubagentActivity } from '../conversation/use-subagents.ts'
+import { AgentRoster } from '../roster/agent-roster.tsx'
+import { UpdateButton } from '../welcome/update-button.tsx'
+import { useShell, useWorkspace } from '../workspace-context.ts'
+import { NavigationHeader } from './navigation-header.tsx'
+import { useRosterActions } from './use-roster-actions.ts'
+
+/** A press wakes the character of a row. It must not be what was pressed: it is exchanged, and the click would be lost. */
+const rosterClasses = 'px-2 [&_button_[aria-hidden]]:pointer-events-none'
+
+export interface NavigationRailProps {
+  collapsed: boolean
+  onCollapsedChange: (collapsed: boolean) => void
+  titleBarSlot?: Element | null | undefined
+}
+
+export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = null }: NavigationRailProps) {
+  const { workspace } = useWorkspace()
+  const [search, setSearch] = useState<string | null>(null)
+  const canGoBack = useShell((snapshot) => snapshot.canGoBack)
+  const canGoForward = useShell((snapshot) => snapshot.canGoForward)
+  return (
+    <nav
+      id={paneElementIds.navigation}
+      aria-label="Agents"
+      data-collapsed={collapsed || undefined}
+      className={mergeClassNames(
+        'desktop-sidebar group/navigation flex min-h-0 w-(--desktop-navigation-custom,18rem) min-w-56 shrink flex-col px-2 pb-2',
+        'data-collapsed:w-22 data-collapsed:min-w-22 data-collapsed:px-4.5',
+        'motion-safe:in-data-animating:transition-[width,min-width,padding] motion-safe:in-data-animating:duration-pane motion-safe:in-data-animating:ease-ui-out',
+      )}
+    >
+      <NavigationHeader
+        platform={pageBridge.appInfo?.platform}
+        collapsed={collapsed}
+        onToggleCollapsed={() => onCollapsedChange(!collapsed)}
+        expand={() => onCollapsedChange(false)}
+        search={search}
+        onSearch={setSearch}
+        canGoBack={canGoBack}
+        canGoForward={canGoForward}
+        goBack={workspace.goBack}
+        goForward={workspace.goForward}
+        titleBarSlot={titleBarSlot}
+      />
+      <ScrollArea
+        fade="both"
+        thumb="wide"
+        timing="standard"
+        autoHide
+        className="-mx-2 flex-1"
+        contentClassName={rosterClasses}
+      >
+        <Roster search={collapsed ? '' : (search ?? '')} />
+      </ScrollArea>
+      <footer className="flex min-h-10 shrink-0 items-center gap-1 ps-2.5 pt-1 group-data-collapsed/navigation:flex-col group-data-collapsed/navigation:ps-0">
+        <AccountMenu />
+        <span className="flex-1" />
+        <UpdateButton beforeRestart={workspace.flushDraft} />
+      </footer>
+    </nav>
+  )
+}
+
+function Roster({ search }: { search: string }) {
+  const { workspace } = useWorkspace()
+  const data = useShell((snapshot) => snapshot.data)
+  const selectedId = useShell(({ page, creating, localSurface }) =>
+    creating || localSurface ? undefined : page?.selected_agent?.id,
+  )
+  const subagents = useSubagentActivity()
+  const actions = useRosterActions()
+
+  // The rows compare it, to be drawn only when their agent changes.
+  const select = useCallback(
+    (agentId: string, row: HTMLElement) => {
+      focusWhenReady(row, () => findComposerField(agentId))
+      void workspace.selectAgent(agentId, { conversationId: mainConversation })
+    },
+    [workspace],
+  )
+
+  return (
+    <AgentRoster
+      data={data}
+      selectedId={selectedId}
+      onSelect={select}
+      subagents={subagents}
+      search={search}
+      actions={actions}
+    />
+  )
+}

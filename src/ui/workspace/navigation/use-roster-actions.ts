@@ -1,0 +1,32 @@
+import { useMemo } from 'react'
+import { pageBridge } from '../../common/page-bridge.ts'
+import { useWorkspace } from '../workspace-context.ts'
+
+const agentChanged = 'This agent changed. Try again.'
+
+/** What the menu of an agent in the roster does. Each may reject with the sentence that the roster shows. */
+export function useRosterActions() {
+  const { workspace, api } = useWorkspace()
+  return useMemo(() => {
+    const versionOf = (agentId: string): number => {
+      const version = workspace.getShellSnapshot().data?.agents.get(agentId)?.value.sharing_version
+      if (version === undefined) throw new Error(agentChanged)
+      return version
+    }
+    return {
+      async rename(agentId: string, name: string, version: number): Promise<void> {
+        const { organizationId, data } = workspace.getShellSnapshot()
+        if (organizationId === null || !data?.agents.has(agentId)) throw new Error(agentChanged)
+        await api.agents.rename(organizationId, agentId, name, version)
+        await data.agents.utils.refetch()
+      },
+      async copyLink(agentId: string): Promise<void> {
+        if (!pageBridge.copyAgentLink) throw new Error('Links can’t be copied here.')
+        await pageBridge.copyAgentLink(agentId)
+      },
+      async remove(agentId: string): Promise<void> {
+        await workspace.deleteAgent(agentId, versionOf(agentId))
+      },
+    }
+  }, [workspace, api])
+}

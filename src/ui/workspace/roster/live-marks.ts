@@ -1,0 +1,56 @@
+import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import { conversationKey } from '#shared/keys.ts'
+import type { WorkspaceCache } from '../../workspace-state/cache/types.ts'
+import { agentsControllingComputer } from './controlling.ts'
+
+const sessionStartedAt = performance.timeOrigin
+
+/** One tick a second for what goes out of date by itself. */
+const rosterClock = {
+  subscribe(onTick: () => void): () => void {
+    const timer = setInterval(onTick, 1000)
+    return () => clearInterval(timer)
+  },
+}
+
+const joint = '\n'
+
+/** The ids of the agents that use a computer right now; the same set until they change. */
+export function useAgentsControllingComputer(data: WorkspaceCache | null): ReadonlySet<string> {
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      if (!data) return () => undefined
+      const rows = data.conversations.subscribeChanges(onChange)
+      const stopClock = rosterClock.subscribe(onChange)
+      return () => {
+        rows.unsubscribe()
+        stopClock()
+      }
+    },
+    [data],
+  )
+  const ids = useSyncExternalStore(subscribe, () =>
+    data ? agentsControllingComputer(data.conversations.toArray, sessionStartedAt, Date.now()).join(joint) : '',
+  )
+  return useMemo(() => new Set(ids.split(joint)), [ids])
+}
+
+function hasUnsentDraft(data: WorkspaceCache, agentId: string): boolean {
+  const draft = data.getDraft(data.selections.get(agentId)?.draftId ?? conversationKey(agentId))
+  return Boolean(draft?.text) || Boolean(draft?.attachments?.length)
+}
+
+export function useHasUnsentDraft(data: WorkspaceCache, agentId: string): boolean {
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      const rows = [data.drafts, data.selections].map((collection) => collection.subscribeChanges(onChange))
+      const stopAttachments = data.subscribeDraftAttachments(onChange)
+      return () => {
+        for (const subscription of rows) subscription.unsubscribe()
+        stopAttachments()
+      }
+    },
+    [data],
+  )
+  return useSyncExternalStore(subscribe, () => hasUnsentDraft(data, agentId))
+}

@@ -1,0 +1,74 @@
+import { memo } from 'react'
+import { DotGridSpinner } from '../../common/dot-grid-spinner.tsx'
+import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
+import type { RosterRow, WorkspaceCache } from '../../workspace-state/cache/types.ts'
+import { useHasUnsentDraft } from './live-marks.ts'
+import { AgentRosterRow } from './roster-row.tsx'
+import { agentStatusWord, isUnread, runningThreadsText } from './row-wording.ts'
+import type { SortableRowProps } from './sortable-item.tsx'
+
+export interface RosterRowWithDraftProps {
+  data: WorkspaceCache
+  row: RosterRow
+  selected: boolean
+  isControllingComputer: boolean
+  runningThreads: number
+  sortable: SortableRowProps
+  onSelect: (agentId: string, row: HTMLElement) => void
+}
+
+/** An agent of the organization. Drawn again only when something about this agent changes. */
+export const RosterRowWithDraft = memo(function RosterRowWithDraft({
+  data,
+  row,
+  selected,
+  isControllingComputer,
+  runningThreads,
+  sortable,
+  onSelect,
+}: RosterRowWithDraftProps) {
+  const { agent } = row
+  const unread = isUnread(row)
+  const label = [agent.name, isControllingComputer && ', controlling computer', unread && ', unread updates'].filter(
+    Boolean,
+  )
+  return (
+    <AgentRosterRow
+      {...sortable}
+      agent={agent}
+      title={agent.name}
+      aria-label={label.join('')}
+      selected={selected}
+      visibility={agent.visibility}
+      unread={unread}
+      hasDraft={useHasUnsentDraft(data, agent.id)}
+      isControllingComputer={isControllingComputer}
+      onClick={(event) => onSelect(agent.id, event.currentTarget)}
+    >
+      <SecondLine status={agentStatusWord(agent)} runningThreads={runningThreads} preview={agent.preview?.text ?? ''} />
+    </AgentRosterRow>
+  )
+})
+
+function SecondLine({
+  status,
+  runningThreads,
+  preview,
+}: {
+  status: string | null
+  runningThreads: number
+  preview: string
+}) {
+  const activity = runningThreads > 0 ? runningThreadsText(runningThreads) : preview
+  const repeatsStatus = activity === status
+  return (
+    <>
+      {runningThreads > 0 && !status && <DotGridSpinner />}
+      <span className="truncate">
+        {status && <span className={mergeClassNames(status === 'Setup failed' && 'text-tone-danger')}>{status}</span>}
+        {status && activity && !repeatsStatus && ' · '}
+        {!repeatsStatus && activity}
+      </span>
+    </>
+  )
+}

@@ -1,0 +1,143 @@
+import { DndContext } from '@dnd-kit/core'
+import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { type ReactNode, useMemo, useRef, useState } from 'react'
+import type { RosterPlacement } from '../../api/api-client.ts'
+import type { AvatarAgent } from '../../avatars/agent-avatar.tsx'
+import { Text, VisuallyHidden } from '../../kit/text.tsx'
+import { reorderRoster } from '../../workspace-state/cache/roster-moves.ts'
+import type { MenuAgent, RosterActions } from './actions-menu.tsx'
+import { useRosterDrag } from './drag.ts'
+import { dropMove } from './drop-move.ts'
+import { piecesOf, rowHeight, useRowWindow } from './row-window.ts'
+import { RosterSortableItem, type SortableRowProps } from './sortable-item.tsx'
+import { useRowActions } from './use-row-actions.tsx'
+
+export interface RosterItem {
+  readonly agent: AvatarAgent & { readonly name: string }
+  /** What the agent's menu must know; without it no menu opens. */
+  readonly menu?: MenuAgent
+}
+
+export interface RosterSortableProps<Item extends RosterItem> {
+  label: string
+  items: readonly Item[]
+  actions?: RosterActions | undefined
+  isSensitive?: boolean
+  /** Saves a new place. */
+  onMove: (agentId: string, move: RosterPlacement) => Promise<void>
+  children: (item: Item, row: SortableRowProps) => ReactNode
+}
+
+/** A list whose rows can be dragged, and have a menu to move, rename and delete them. */
+export function RosterSortable<Item extends RosterItem>({
+  label,
+  items,
+  actions,
+  isSensitive = false,
+  onMove,
+  children,
+}: RosterSortableProps<Item>) {
+  const list = useRef<HTMLUListElement>(null)
+  const view = useRowWindow(list)
+  const [{ status, error }, report] = useState<{ status?: string; error?: string }>({})
+  const [settlingId, setSettlingId] = useState<string | null>(null)
+  const [focusedId, setFocusedId] = useState<string | null>(null)
+  const ids = useStableIds(items)
+
+  async function move(agentId: string, placement: RosterPlacement, newStatus?: string) {
+    setSettlingId(agentId)
+    report(newStatus ? { status: newStatus } : {})
+    try {
+      await onMove(agentId, placement)
+    } catch {
+      report({ error: 'The new order could not be saved. Try again.' })
+    }
+  }
+
+  const itemOf = (id: string) => items.find(({ agent }) => agent.id === id)
+
+  const drag = useRosterDrag({
+    ids,
+    nameOf: (id) => itemOf(id)?.agent.name ?? '',
+    onStart() {
+      setSettlingId(null)
+      report({})
+    },
+    onDrop(id, targetId) {
+      const placement = targetId === null ? null : dropMove(ids, id, targetId)
+      if (placement) void move(id, placement)
+      else setSettlingId(id)
+    },
+  })
+
+  const rowActions = useRowActions({
+    ids,
+    actions,
+    report,
+    rowOf: (id) => list.current?.querySelector<HTMLElement>(`[data-agent="${CSS.escape(id)}"] button`) ?? null,
+    versionOf: (id) => itemOf(id)?.menu?.sharing_version,
+    onMove({ id, name }, placement) {
+      const position = reorderRoster(ids, id, placement).indexOf(id) + 1
+      void move(id, placement, `${name} moved to position ${position} of ${ids.length}.`)
+    },
+  })
+
+  const isKept = (index: number) => {
+    const id = ids[index]!
+    return id === focusedId || id === drag.activeId || id === settlingId || rowActions.isBusy(id)
+  }
+
+  return (
+    <>
+      {error && (
+        <Text as="p" role="alert" size="sm" tone="danger" className="px-2.5 py-1.5 text-pretty">
+          {error}
+        </Text>
+      )}
+      <DndContext {...drag.context}>
+        <SortableContext items={ids as string[]} strategy={verticalListSortingStrategy}>
+          <ul
+            ref={list}
+            aria-label={label}
+            onFocus={({ target }) => setFocusedId(target.closest<HTMLElement>('[data-agent]')?.dataset.agent ?? null)}
+            onBlur={() => setFocusedId(null)}
+          >
+            {piecesOf(items.length, view, isKept).map((piece) => {
+              if (!('index' in piece)) {
+                return <li key={`gap ${piece.gapBefore}`} role="none" style={{ height: piece.rows * rowHeight }} />
+              }
+              const item = items[piece.index]!
+              const { agent, menu } = item
+              return (
+                <RosterSortableItem
+                  key={agent.id}
+                  id={agent.id}
+                  position={piece.index + 1}
+                  count={items.length}
+                  isSensitive={isSensitive}
+                  isSettling={settlingId === agent.id}
+                  onSettled={() => setSettlingId((id) => (id === agent.id ? null : id))}
+                  onOpenMenu={
+                    actions && menu && !drag.activeId && !rowActions.isRenaming(agent.id)
+                      ? (anchor) => rowActions.openMenu(menu, anchor)
+                      : undefined
+                  }
+                >
+                  {(row) => rowActions.rowOrField(agent, () => children(item, row))}
+                </RosterSortableItem>
+              )
+            })}
+          </ul>
+        </SortableContext>
+      </DndContext>
+      {actions && <VisuallyHidden role="status">{status}</VisuallyHidden>}
+      {rowActions.popups}
+    </>
+  )
+}
+
+/** The same list until an agent comes, goes or moves: the drag starts anew with every other one. */
+function useStableIds(items: readonly RosterItem[]): readonly string[] {
+  const key = JSON.stringify(items.map(({ agent }) => agent.id))
+  return useMemo(() => JSON.parse(key) as string[], [key])
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { shortcutFor, shortcutLabel } from './shortcuts.ts'
+
+document.body.innerHTML = `
+  <div contenteditable="true"><p id="document">Text</p></div>
+  <fieldset aria-label="Message composer"><div contenteditable="true" id="composer"></div></fieldset>
+  <input id="field">`
+
+test.each([
+  ['linux', 'k', 'field', 'ctrlKey', 'command-menu'],
+  ['linux', 'K', 'field', 'ctrlKey', 'command-menu'],
+  ['linux', 'k', 'field', 'metaKey', null],
+  ['darwin', 'k', 'field', 'metaKey', 'command-menu'],
+  ['darwin', 'k', 'field', 'ctrlKey', null],
+  ['darwin', 'k', 'field', 'ctrlKey metaKey', null],
+  ['linux', 'k', 'field', 'ctrlKey shiftKey', null],
+  ['linux', 'k', 'field', 'ctrlKey altKey', null],
+  ['linux', 'k', 'field', 'ctrlKey repeat', null],
+  ['linux', 'b', 'field', 'ctrlKey', 'toggle-sidebar'],
+  ['linux', 'b', 'composer', 'ctrlKey', 'toggle-sidebar'],
+  ['linux', 'b', 'document', 'ctrlKey', null],
+  ['linux', 'k', 'document', 'ctrlKey', 'command-menu'],
+])('%s: %s in the %s with %s gives %s', (platform, key, target, modifiers, shortcut) => {
+  const press = new KeyboardEvent('keydown', {
+    key,
+    bubbles: true,
+    ...Object.fromEntries(modifiers.split(' ').map((modifier) => [modifier, true])),
+  })
+  document.getElementById(target)!.dispatchEvent(press)
+  expect(shortcutFor(press, platform)).toBe(shortcut)
+})
+
+test('the keys as each system writes them', () => {
+  expect([shortcutLabel('b', 'darwin'), shortcutLabel('b', 'win32')]).toEqual(['⌘B', 'Ctrl+B'])
+})

@@ -1,0 +1,32 @@
+import type { AppShortcut } from '#bridge/records.ts'
+import { composerLabel } from './conversation/composer-focus.ts'
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'repeat' | 'target'>
+
+/** Whether the press goes to an editor that has keys of its own, such as that of a document. */
+export function isRichTextTarget(target: EventTarget | null): boolean {
+  return (
+    target instanceof HTMLElement &&
+    target.isContentEditable &&
+    target.closest(`fieldset[aria-label="${composerLabel}"]`) === null
+  )
+}
+
+export function shortcutFor(press: KeyPress, platform: string | undefined): AppShortcut | null {
+  const { metaKey, ctrlKey, altKey, shiftKey, repeat } = press
+  const hasPrimaryModifier = platform === 'darwin' ? metaKey && !ctrlKey : ctrlKey && !metaKey
+  // A key that is held down would open and close things many times a second.
+  if (!hasPrimaryModifier || altKey || shiftKey || repeat) return null
+  const key = press.key.toLowerCase()
+  if (key === 'k') return 'command-menu'
+  return key === 'b' && !isRichTextTarget(press.target) ? 'toggle-sidebar' : null
+}
+
+/** What is printed on the keys, one text a key. */
+export function shortcutKeys(key: string, platform: string | undefined): readonly string[] {
+  return [platform === 'darwin' ? '⌘' : 'Ctrl', key.toUpperCase()]
+}
+
+export function shortcutLabel(key: string, platform: string | undefined): string {
+  return shortcutKeys(key, platform).join(platform === 'darwin' ? '' : '+')
+}

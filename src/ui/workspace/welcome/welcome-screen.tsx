@@ -1,0 +1,138 @@
+import { useState } from 'react'
+import type { SessionStatus } from '#bridge/records.ts'
+import { errorText } from '#shared/api-error.ts'
+import { pageBridge } from '../../common/page-bridge.ts'
+import { welcomeBrandTokens, welcomeLayoutStyles, welcomeMotionStyles } from '../../common/welcome-styles.ts'
+import { brandLogoUrl, welcomeFilm } from '../../kit/assets.ts'
+import { Button, IconButton } from '../../kit/button.tsx'
+import { iconRegistry } from '../../kit/icons/registry.ts'
+import { Spinner } from '../../kit/spinner.tsx'
+import { useOpenSettings } from '../../shell/settings-dialogs.ts'
+import { type Film, IntroFilm } from './intro-film.tsx'
+import { UpdateButton, type UpdateButtonProps } from './update-button.tsx'
+
+export interface WelcomeScreenProps extends UpdateButtonProps {
+  session: SessionStatus
+  onSignIn: () => Promise<void>
+  /** Without it, no account can be created from here. */
+  onSignUp?: () => Promise<void>
+  onCancel: () => Promise<void>
+  film?: Film
+}
+
+export function WelcomeScreen({
+  session,
+  onSignIn,
+  onSignUp,
+  onCancel,
+  beforeRestart,
+  film = welcomeFilm,
+}: WelcomeScreenProps) {
+  return (
+    <main style={welcomeBrandTokens} className={welcomeLayoutStyles.screen}>
+      <section className={welcomeLayoutStyles.entry}>
+        <Header />
+        <div className={`my-auto max-w-108 py-8 ${welcomeMotionStyles.message}`}>
+          <h1 className={welcomeLayoutStyles.headline}>
+            Your agents.
+            <br />
+            <span className="text-fg-muted">Right here.</span>
+          </h1>
+          <p className="mt-4 max-w-100 text-ui-lg text-pretty">
+            A little help for your big ideas. Bring your tools, start a conversation, and let your agents keep things
+            moving.
+          </p>
+          <WayIn session={session} onSignIn={onSignIn} onSignUp={onSignUp} onCancel={onCancel} />
+        </div>
+        <footer className="flex min-h-7 items-end justify-between gap-4 text-fg-muted">
+          <span className="text-pretty">Your ideas don’t have to wait.</span>
+          <UpdateButton beforeRestart={beforeRestart} />
+        </footer>
+      </section>
+      <IntroFilm film={film} />
+    </main>
+  )
+}
+
+function Header() {
+  const openAppearance = useOpenSettings('appearance')
+  return (
+    <header className="flex h-8 shrink-0 items-center gap-2.5 text-ui-lg font-medium">
+      <img src={brandLogoUrl} alt="" draggable={false} className="size-8" />
+      <span className="min-w-0 flex-1 truncate">{pageBridge.appInfo?.name ?? 'Quillmar'}</span>
+      <IconButton
+        icon={iconRegistry.Settings2}
+        label="Appearance settings"
+        variant="plain"
+        size="compact"
+        onClick={openAppearance}
+        className="desktop-window-control"
+      />
+    </header>
+  )
+}
+
+function WayIn({
+  session,
+  onSignIn,
+  onSignUp,
+  onCancel,
+}: Pick<WelcomeScreenProps, 'session' | 'onSignIn' | 'onSignUp' | 'onCancel'>) {
+  const [failure, setFailure] = useState<string | null>(null)
+  const isSigningIn = session.state === 'signing_in'
+  const problem = failure ?? (session.state === 'error' ? session.message : null)
+
+  async function run(action: () => Promise<void>) {
+    setFailure(null)
+    try {
+      await action()
+    } catch (error) {
+      setFailure(errorText(error, 'Something went wrong. Try again.'))
+    }
+  }
+
+  return (
+    <>
+      {problem && (
+        <p role="alert" className="mt-6 rounded-lg bg-fg/8 px-3 py-2 text-pretty wrap-anywhere">
+          {problem}
+        </p>
+      )}
+      <div className={`${problem ? 'mt-4' : 'mt-8'} flex flex-wrap gap-2`}>
+        <Button
+          variant="primary"
+          size="xl"
+          busy={isSigningIn}
+          onClick={() => void run(onSignIn)}
+          className={welcomeMotionStyles.start}
+        >
+          {isSigningIn && <Spinner label={null} />}
+          {isSigningIn ? 'Waiting for your browser' : session.state === 'error' ? 'Try again' : 'Sign in'}
+        </Button>
+        {onSignUp && (
+          <Button
+            variant="outline"
+            size="xl"
+            disabled={isSigningIn}
+            onClick={() => void run(onSignUp)}
+            className="border-line-strong bg-transparent"
+          >
+            Create account
+          </Button>
+        )}
+      </div>
+      <div className="mt-3 flex min-h-7 flex-wrap items-center gap-x-2 text-ui-compact text-fg-muted">
+        {isSigningIn ? (
+          <>
+            <p role="status">Finish signing in, then come back here.</p>
+            <Button variant="link" size="compact" onClick={() => void run(onCancel)}>
+              Cancel sign-in
+            </Button>
+          </>
+        ) : (
+          <p>Sign in or create an account in your browser.</p>
+        )}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,70 @@
+import { useEffect, useMemo, useState } from 'react'
+import { mainConversation } from '#shared/keys.ts'
+import type { AgentThread } from '../api/clients/threads.ts'
+import { pageBridge } from '../common/page-bridge.ts'
+import { useOpenSettings } from '../shell/settings-dialogs.ts'
+import { useRoster } from '../workspace-state/cache/use-collection.ts'
+import { CommandMenu } from './command-menu/command-menu.tsx'
+import { focusComposer } from './conversation/composer-focus.ts'
+import { useSelectedAgent } from './conversation/use-selected-agent.ts'
+import { useShell, useWorkspace } from './workspace-context.ts'
+
+export interface WorkspaceCommandMenuProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  isSidebarCollapsed: boolean
+  toggleSidebar: () => void
+}
+
+export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceCommandMenuProps) {
+  const { workspace } = useWorkspace()
+  const roster = useRoster(useShell((snapshot) => snapshot.data))
+  const selectedAgent = useSelectedAgent()
+  const conversationId = useShell((snapshot) => snapshot.conversationId)
+  const threads = useRecentThreads(props.open ? selectedAgent?.id : undefined)
+  const openSettings = useOpenSettings('appearance')
+
+  async function openConversation(agentId: string | undefined, openId: string) {
+    await workspace.selectAgent(agentId, { conversationId: openId })
+    focusComposer()
+  }
+
+  return (
+    <CommandMenu
+      {...props}
+      agents={useMemo(() => roster.map(({ agent }) => agent), [roster])}
+      selectedAgent={selectedAgent}
+      conversationId={conversationId}
+      threads={threads}
+      platform={pageBridge.appInfo?.platform}
+      commands={{
+        openAgent: (agentId) => void openConversation(agentId, mainConversation),
+        openThread: (threadId) => void openConversation(selectedAgent?.id, threadId),
+        toggleSidebar,
+        openSettings,
+      }}
+    />
+  )
+}
+
+const noThreads: readonly AgentThread[] = []
+
+/** Read anew each time that the menu opens. */
+function useRecentThreads(agentId: string | undefined): readonly AgentThread[] {
+  const { workspace, api } = useWorkspace()
+  const [read, setRead] = useState<{ readonly agentId: string; readonly threads: readonly AgentThread[] } | null>(null)
+  useEffect(() => {
+    const { organizationId } = workspace.getShellSnapshot()
+    if (agentId === undefined || organizationId === null) return
+    const end = new AbortController()
+    api.conversations.threads(organizationId, agentId, mainConversation, null, end.signal).then(
+      ({ threads }) => {
+        if (!end.signal.aborted) setRead({ agentId, threads })
+      },
+      // The menu does without them.
+      () => undefined,
+    )
+    return () => end.abort()
+  }, [workspace, api, agentId])
+  return read && read.agentId === agentId ? read.threads : noThreads
+}

@@ -1,0 +1,39 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startNotificationServer } from '../src/platform/linux/testing/notification-server.ts'
+import { buildHouse, call, eventually } from './support/house.ts'
+
+/** Without a display the window always has the focus, so its guard is made to report otherwise. */
+async function lookAway(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  const worlds: number[] = []
+  session.on('Runtime.executionContextCreated', ({ context }) => worlds.push(context.id))
+  await session.send('Runtime.enable')
+  const expression = `document.hasFocus = () => false; dispatchEvent(new Event('blur'))`
+  for (const contextId of worlds) await session.send('Runtime.evaluate', { expression, contextId })
+  await session.detach()
+}
+
+test('a click on a notification opens its conversation', async () => {
+  const server = await startNotificationServer(process.env.DBUS_SESSION_BUS_ADDRESS!)
+  const house = await buildHouse()
+  const application = await house.start()
+  await call(application, 'signIn')
+  const { page } = application
+  await page.getByRole('heading', { name: 'Juniper', level: 1 }).waitFor()
+  const notification = {
+    userId: 'user_ada',
+    organizationId: 'org_tern',
+    agentId: 'agent_pricing_watch',
+    messageId: 'msg_new',
+    title: 'Pricing Watch',
+    body: 'Fares are up again',
+  }
+  expect(await call(application, 'notifyAgent', notification)).toBe(false)
+  await lookAway(page)
+  expect(await call(application, 'notifyAgent', notification)).toBe(true)
+  await eventually(() => expect(server.received).toMatchObject([{ title: 'Pricing Watch' }]))
+  server.click(1)
+  await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
+  server.stop()
+})
