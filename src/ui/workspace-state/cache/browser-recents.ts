@@ -16,15 +16,3 @@ export function addBrowserRecent(
   const title = visit.title.trim().slice(0, maxTitleLength) || new URL(url).host
   return [{ url, title, visitedAt }, ...entries.filter((entry) => entry.url !== url)].slice(0, maxEntries)
 }
-
-/** Whether any of the elements covers a part of the page. */
-export function hasVisibleBox(elements: Iterable<Element>): boolean {
-  return Array.from(elements).some((element) => {
-    const { width, height } = element.getBoundingClientRect()
-    return width > 0 && height > 0
-  })
-}
-
-export function browserToggleAction(sidePane: string | null | undefined): 'hide' | 'show' {
-  return sidePane === 'browser' ? 'hide' : 'show'
-}

@@ -23,7 +23,7 @@ function plainRow<T extends object>(row: T): T {
 }
 
 /** Rows that only this page writes. A change shows at once; one that cannot be stored is taken back. */
-export function createLocalRows<T extends Rows.Row>(
+function createLocalRows<T extends Rows.Row>(
   { persistence, isDisposed, onDispose }: CacheContext,
   id: string,
   mode: CacheMode,

@@ -1,8 +1,9 @@
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { DeviceControlOperation } from '#ui/api/records.ts'
-import type { LocalThreadDraft, LocalThreadDraftStore } from './types.ts'
+import { isControlOperationPending } from '../delivery/control-operation.ts'
+import type { LocalThreadDraft, LocalThreadDraftStore, LocalThreadIntent } from './types.ts'
 
-export const emptyLocalThreadDraft: LocalThreadDraft = {
+const emptyLocalThreadDraft: LocalThreadDraft = {
   text: '',
   intent: null,
   receipt: null,
@@ -55,47 +56,25 @@ export function createLocalThreadDraftStore(
   }
 }
 
-/** A thread on somebody's computer could not be read. */
-export class LocalThreadReadError extends Error {
-  override readonly name = 'LocalThreadReadError'
+export function beginControlIntent(draft: LocalThreadDraft, intent: LocalThreadIntent): LocalThreadDraft {
+  const receipt = draft.intent?.key === intent.key ? draft.receipt : null
+  return { ...draft, intent, receipt, busy: true, error: null }
 }
 
-export interface LocalThreadResult {
-  readonly ok: boolean
-  readonly error?: string | null
-  readonly [member: string]: unknown
+export function applyControlReceipt(
+  draft: LocalThreadDraft,
+  intentKey: string,
+  operation: DeviceControlOperation,
+): LocalThreadDraft {
+  const { intent, text } = draft
+  if (intent?.key !== intentKey) return draft
+  const isSent =
+    operation.state === 'completed' && intent.action === 'turns.start' && intent.arguments.text === draft.text
+  return { ...draft, receipt: operation, busy: false, text: isSent ? '' : text }
 }
 
-interface LocalThreadOperation extends DeviceControlOperation {
-  readonly action?: string
-  readonly provider?: string
-  readonly delivery?: { readonly message: string } | null
-  readonly result?: LocalThreadResult | null
-  readonly result_expired?: boolean | null
-}
-
-const readActions = new Set<string | undefined>(['threads.read', 'claude.threads.read'])
-
-function unfinishedText({ state, provider }: LocalThreadOperation): string {
-  const name = provider === 'claude' ? 'Claude' : 'Codex'
-  if (state === 'queued' || state === 'claimed') {
-    return 'Waiting for this computer. Keep qil control daemon running, then refresh.'
-  }
-  return state === 'uncertain'
-    ? `${name} did not confirm this request. Inspect the thread before sending again.`
-    : `This computer could not complete the request. Open ${name} and refresh.`
-}
-
-/** What a computer answered, or an error that says why there is no answer. */
-export function readLocalThreadResult(operation: DeviceControlOperation): LocalThreadResult {
-  const { action, state, delivery, result, result_expired } = operation as LocalThreadOperation
-  if (result_expired) throw new Error('This cached result expired. Refresh the local thread to read it again.')
-  if (result && !result.ok) {
-    const text = result.error ?? ''
-    throw readActions.has(action) ? new LocalThreadReadError(text) : new Error(text)
-  }
-  if ((state === 'queued' || state === 'expired') && delivery) throw new Error(delivery.message)
-  if (state !== 'completed') throw new Error(unfinishedText(operation))
-  if (!result) throw new Error('The computer did not return a result.')
-  return result
+/** While this holds, no other command may follow. */
+export function hasOpenControlIntent({ intent, receipt, error }: LocalThreadDraft): boolean {
+  if (!intent) return false
+  return !receipt || error !== null || receipt.state === 'uncertain' || isControlOperationPending(receipt)
 }

@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest'
-import type { DeviceControlOperation } from '#ui/api/records.ts'
+import { expect, test } from 'vitest'
 import { addBrowserRecent } from './browser-recents.ts'
-import { createLocalThreadDraftStore, LocalThreadReadError, readLocalThreadResult } from './local-thread-draft.ts'
 import { reorderRoster, rosterMoveFor } from './roster-moves.ts'
 import { orderRemoteTabs } from './view-state.ts'
 
@@ -42,53 +40,4 @@ test('recent pages: one entry for each address, newest first, at most 30', () =>
 test('remote tabs keep their places, and new ones follow in their order', () => {
   const tabs = (text: string) => text.split('').map((targetId) => ({ targetId, title: '' }))
   expect(orderRemoteTabs(tabs('abc'), tabs('xcya'))).toEqual(tabs('acxy'))
-})
-
-const waiting = 'Waiting for this computer. Keep qil control daemon running, then refresh.'
-
-test.each([
-  [
-    { result_expired: true, result: { ok: false } },
-    'This cached result expired. Refresh the local thread to read it again.',
-  ],
-  [{ state: 'failed', result: { ok: false, error: 'No such thread' } }, 'No such thread'],
-  [{ state: 'queued', delivery: { message: 'Held for approval' } }, 'Held for approval'],
-  [{ state: 'claimed', delivery: { message: 'Held for approval' } }, waiting],
-  [{ state: 'queued' }, waiting],
-  [
-    { state: 'uncertain', provider: 'claude' },
-    'Claude did not confirm this request. Inspect the thread before sending again.',
-  ],
-  [{ state: 'expired' }, 'This computer could not complete the request. Open Codex and refresh.'],
-  [{ state: 'completed' }, 'The computer did not return a result.'],
-])('%o has no result', (operation, message) => {
-  expect(() => readLocalThreadResult({ id: 'op', ...operation } as DeviceControlOperation)).toThrow(message)
-})
-
-test('the result of a local thread', () => {
-  const operation = { id: 'op', state: 'completed', action: 'threads.read', result: { ok: true, data: 1 } }
-  expect(readLocalThreadResult(operation)).toBe(operation.result)
-  const failed = { ...operation, result: { ok: false, error: 'Gone' } }
-  expect(() => readLocalThreadResult(failed)).toThrow(LocalThreadReadError)
-})
-
-test('a local thread draft is saved in order, and never again after a save that failed', async () => {
-  const saved: string[] = []
-  const store = createLocalThreadDraftStore(null, async ({ text, busy }) => {
-    await Promise.resolve()
-    if (text === 'abc') throw new Error('disk full')
-    saved.push(`${text}${busy}`)
-  })
-  for (const letter of 'ab') store.update((draft) => ({ ...draft, text: draft.text + letter, busy: true }))
-  expect(store.getSnapshot().draft).toMatchObject({ text: 'ab', busy: true })
-  await store.flush()
-  expect(saved).toEqual(['afalse', 'abfalse'])
-  for (const letter of 'cd') store.update((draft) => ({ ...draft, text: draft.text + letter }))
-  await expect(store.flush()).rejects.toThrow('disk full')
-  await vi.waitFor(() =>
-    expect(store.getSnapshot().error).toBe('The request could not be saved. Reopen Quillmar before sending more work.'),
-  )
-  await store.close()
-  expect(saved).toHaveLength(2)
-  await expect(store.flush()).rejects.toThrow('This signed-in cache is closed.')
 })

@@ -51,11 +51,3 @@ export function useLoadState(collection: Maybe<RowCollection<Row>>): 'loading' |
     return collection?.health.error ? 'failed' : 'loading'
   })
 }
-
-/** Why the last load or reload failed; null once one has succeeded. */
-export function useLoadError(collection: Maybe<RowCollection<Row>>): unknown {
-  return useSyncExternalStore(useSubscribe(collection), () => {
-    const health = collection?.health
-    return (health?.error ?? health?.failureReason)?.cause ?? null
-  })
-}

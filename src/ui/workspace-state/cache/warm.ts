@@ -1,27 +1,25 @@
 import { conversationKey, mainConversation } from '#shared/keys.ts'
+import { createSlots } from '#shared/slots.ts'
 import type { AgentsPage } from '#ui/api/records.ts'
 import { cacheableConversation, carrySettledRun } from '../conversation/cached-record.ts'
 import type { CacheContext } from './context.ts'
 import type { LocalCollections } from './local-collections.ts'
 import type { WorkspaceCache } from './types.ts'
 
-const maxRunning = 2
-
 interface Warm {
   readonly agentId: string
   readonly generation: number
   history: boolean
   isRunning: boolean
-  readonly answer: PromiseWithResolvers<boolean>
+  readonly answer: Promise<boolean>
 }
 
-/** Refreshes the pages and the cached conversations of agents in the background, a few at a time. */
+/** Refreshes the pages and the cached conversations of agents in the background, two agents at a time. */
 export function createWarm(context: CacheContext, local: LocalCollections): WorkspaceCache['warm'] {
   const { api, organizationId, queryClient } = context
   const { pages, conversations, selections, drafts } = local
-  const queue: Warm[] = []
   const latest = new Map<string, Warm>()
-  let running = 0
+  const withSlot = createSlots(2)
 
   async function warmConversation(agentId: string, conversationId: string, isCurrent: () => boolean): Promise<boolean> {
     const id = conversationKey(agentId, conversationId)
@@ -58,16 +56,12 @@ export function createWarm(context: CacheContext, local: LocalCollections): Work
     return isComplete
   }
 
-  async function runNext(): Promise<void> {
-    const warm = running < maxRunning ? queue.shift() : undefined
-    if (!warm) return
-    running++
+  async function run(warm: Warm): Promise<boolean> {
     warm.isRunning = true
     // Whatever goes wrong, the agent is not warm, and the next round tries again.
-    warm.answer.resolve(await warmAgent(warm).catch(() => false))
-    running--
+    const isWarm = await warmAgent(warm).catch(() => false)
     if (latest.get(warm.agentId) === warm) latest.delete(warm.agentId)
-    void runNext()
+    return isWarm
   }
 
   function request(agentId: string, history: boolean): Promise<boolean> {
@@ -76,15 +70,13 @@ export function createWarm(context: CacheContext, local: LocalCollections): Work
     if (known?.generation === generation) {
       if (!known.isRunning) {
         known.history ||= history
-        return known.answer.promise
+        return known.answer
       }
       if (known.history || !history) return Promise.resolve(false)
     }
-    const warm = { agentId, generation, history, isRunning: false, answer: Promise.withResolvers<boolean>() }
+    const warm: Warm = { agentId, generation, history, isRunning: false, answer: withSlot(() => run(warm)) }
     latest.set(agentId, warm)
-    queue.push(warm)
-    void runNext()
-    return warm.answer.promise
+    return warm.answer
   }
 
   return async (agentIds, { history = true } = {}) => {

@@ -231,7 +231,7 @@ test('a draft is stored while the rows of other collections are still on their w
     // The first takes longer than the others.
     if (kind === 'write' && collection === 'drafts' && drafts++ === 0) await new Promise((done) => setTimeout(done, 20))
   }
-  const pageSave = cache.savePage('a', { agents: [] })
+  const pageSave = cache.savePage('a', { selected_agent: null, agents: [] })
   await Promise.all(['One', 'Two', 'Sent'].map((text) => cache.saveDraft(draft({ text }))))
   expect(await file.rows('drafts')).toMatchObject([{ text: 'Sent' }])
   page.resolve()

@@ -1,4 +1,4 @@
-import { dequal } from 'dequal'
+import { dequal } from 'dequal/lite'
 import { conversationKey } from '#shared/keys.ts'
 import type { ActivityMarker, AgentsPage, AgentSummary } from '#ui/api/records.ts'
 import type { AgentRow, RowChange, WorkspaceCache } from '../cache/types.ts'

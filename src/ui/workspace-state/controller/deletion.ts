@@ -49,7 +49,8 @@ export function createDeletion(
     let deletionCleanupError: string | null = null
     try {
       await clearCachedData(pending)
-    } catch {
+    } catch (error) {
+      console.warn('A deleted agent is still cached', error)
       deletionCleanupError = 'Agent deleted, but its cached data could not be cleared. Retry cleanup.'
     }
     if (isCurrent(pending)) state.publish({ deletionCleanupPending: false, deletionCleanupError })

@@ -152,7 +152,9 @@ test('a deleted agent leaves the screen at once, and its cached data when the cl
   const workspace = await open(service)
   workspace.setText('Draft for a deleted agent')
   service.play(once('/page/roster', () => ({ status: 500 })))
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
   await workspace.deleteAgent('agent_a', 1)
+  warn.mockRestore()
   expect(workspace.getSnapshot()).toMatchObject({
     page: null,
     text: '',

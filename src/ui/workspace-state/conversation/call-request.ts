@@ -1,4 +1,5 @@
 import { type Clock, pause, systemClock } from '#shared/clock.ts'
+import type { ApiClient } from '#ui/api/api-client.ts'
 import { deliverInput } from '../delivery/deliver-input.ts'
 import { isInputRefused } from '../delivery/refusal.ts'
 import { type DeliveryApi, type DeliveryReceipt, isRunReceipt, type PendingInput } from '../delivery/types.ts'
@@ -6,16 +7,7 @@ import { answerText } from './messages.ts'
 import { isTerminalStatus } from './runs.ts'
 import type { ConversationClient, ConversationRecord, RunResult } from './types.ts'
 
-export interface CallApi extends DeliveryApi {
-  read(
-    organizationId: string,
-    agentId: string,
-    conversationId: string,
-    cursor?: string | null,
-    runId?: string | null,
-    requesterMembershipId?: string | null,
-  ): Promise<ConversationRecord>
-}
+export type CallApi = DeliveryApi & Pick<ApiClient['conversations'], 'read'>
 
 const connectionLimitMs = 20_000
 const answerLimitMs = 300_000
@@ -68,11 +60,7 @@ async function firstOf<T>(signal: AbortSignal, start: (signal: AbortSignal) => r
   }
 }
 
-export async function waitUntilConnected(
-  client: ConversationClient,
-  runtime: Clock,
-  signal: AbortSignal,
-): Promise<void> {
+async function waitUntilConnected(client: ConversationClient, runtime: Clock, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
   const isConnected = (): true | null => client.getSnapshot().connection === 'connected' || null
   if (isConnected()) return

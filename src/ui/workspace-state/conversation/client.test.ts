@@ -192,7 +192,11 @@ describe.each([
         const left = play([accept, ...stream.slice(0, at).toSpliced(read, 0, reconnect(stream[read - 1]!.after))])
         const cached = left.getRecentConversation()
         const client = createConversationClient(cached, { runtime: createTestClock() })
-        const show: Step = { name: `copy after ${at} with the page after ${read}`, apply: () => client.snapshot(cached), after: cached }
+        const show: Step = {
+          name: `copy after ${at} with the page after ${read}`,
+          apply: () => client.snapshot(cached),
+          after: cached,
+        }
         expectWhole(play([show, reconnect(stream[at - 1]!.after), ...stream.slice(at)], client))
       }
     }

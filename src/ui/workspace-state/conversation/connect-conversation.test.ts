@@ -1,6 +1,6 @@
 import type { ConversationSubscription, StreamFrame } from '#bridge/records.ts'
 import { TavApiError } from '#shared/api-error.ts'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createTestClock } from '../delivery/test-clock.ts'
 import { createConversationClient } from './client.ts'
 import { connectConversationStream } from './connect-conversation.ts'
@@ -164,8 +164,11 @@ describe('the stream of a conversation', () => {
       isFatal: false,
     },
   ])('meets $name', ({ kind, data, isFatal }) => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue()
+    onTestFinished(() => warn.mockRestore())
     const { client, send, closed } = connect()
     send(kind, data)
+    expect(warn).toHaveBeenCalledTimes(isFatal ? 1 : 0)
     expect(client.getSnapshot().error).toBe(isFatal ? unreadable : null)
     expect(closed).toHaveLength(isFatal ? 1 : 0)
   })

@@ -116,7 +116,8 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
     }
     try {
       handle(kind, data)
-    } catch {
+    } catch (error) {
+      console.warn('An update of the agent could not be taken in', error)
       stop()
       deliver({ type: 'error', message: 'The agent sent an unreadable update. Refresh to reconnect.' })
     }

@@ -29,7 +29,7 @@ const deviceIdPattern = /^device_registration_[A-Za-z0-9_-]{1,160}$/
 const maxActivitiesBytes = 262_144
 const maxActivityTextBytes = 131_072
 
-export function isRunStatus(value: unknown): value is DeviceActivity['status'] {
+function isRunStatus(value: unknown): value is DeviceActivity['status'] {
   return isOneOf(runStatuses, value)
 }
 
@@ -37,7 +37,7 @@ const isText = (value: unknown): value is string => typeof value === 'string'
 const isFilledText = (value: unknown): value is string => isText(value) && value !== ''
 const isShortText = (value: unknown): boolean => isFilledText(value) && value.length <= 256
 
-export function isImageGeneration(value: unknown): value is ImageGeneration {
+function isImageGeneration(value: unknown): value is ImageGeneration {
   return (
     isObject(value) &&
     isShortText(value.run_id) &&
@@ -46,7 +46,7 @@ export function isImageGeneration(value: unknown): value is ImageGeneration {
   )
 }
 
-export function validateDeviceActivity(value: unknown): DeviceActivity {
+function validateDeviceActivity(value: unknown): DeviceActivity {
   if (!isObject(value)) throw new Error('Invalid device activity')
   const { run_id, tool_call_id, seq, device_id, device_name, provider, status, text, truncated } = value
   const isValid =

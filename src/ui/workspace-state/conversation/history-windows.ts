@@ -128,7 +128,11 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
       const window = windows[at]!
       const next = known
         ? window.messages.with(window.messages.lastIndexOf(known), copy)
-        : insertAfter(window.messages, copy, followedId ? window.messages.findLastIndex(({ id }) => id === followedId) : -1)
+        : insertAfter(
+            window.messages,
+            copy,
+            followedId ? window.messages.findLastIndex(({ id }) => id === followedId) : -1,
+          )
       const ids = byId?.set(copy.id, copy) ?? null
       change(windows.with(at, { ...window, messages: next }))
       byId = ids

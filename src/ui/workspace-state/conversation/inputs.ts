@@ -77,13 +77,12 @@ export function reconcileInputs(inputs: OptimisticInputs, record: ConversationRe
   for (const { id, run_id } of held) {
     if (run_id && ids.ofRun(run_id) === undefined) ids.setOfRun(run_id, ids.rowOf(id))
   }
-  const sentRuns = new Set<string | undefined>()
   for (const message of known) {
     const runId = ids.runOf(message)
     const row = ids.ofRun(runId)
     if (row !== undefined) ids.give(message.id, row)
   }
-  for (const message of sent) sentRuns.add(ids.runOf(message))
+  const sentRuns = new Set(sent.map(ids.runOf))
   const remaining = held.filter(({ run_id }) => run_id === undefined || !sentRuns.has(run_id))
   return remaining.length === held.length ? record : { ...record, pending_inputs: remaining }
 }

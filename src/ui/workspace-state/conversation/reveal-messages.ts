@@ -26,13 +26,11 @@ export function revealMessages(clock: Clock, publish: (messages: Rows) => void, 
 
   const onTick = (stepped: readonly string[]): void => {
     const ids = new Set(stepped.map((key) => (JSON.parse(key) as [string])[0]))
-    const next = [...presented]
     for (const id of ids) {
       const index = source.findLastIndex((message) => message.id === id)
-      if (index >= 0) next[index] = presentOne(source[index]!)
+      if (index >= 0) presented = presented.with(index, presentOne(source[index]!))
     }
-    presented = next
-    publish(next)
+    publish(presented)
   }
   const reveal = createTextReveal(clock, onTick, animate)
 
@@ -79,10 +77,7 @@ export function revealMessages(clock: Clock, publish: (messages: Rows) => void, 
   return {
     present(messages, changed) {
       if (changed && source.length === messages.length) {
-        if (changed.length === 0) return presented
-        const next = [...presented]
-        for (const index of changed) next[index] = presentOne(messages[index]!)
-        presented = next
+        for (const index of changed) presented = presented.with(index, presentOne(messages[index]!))
       } else presented = presentRange(messages)
       source = messages
       return presented

@@ -98,16 +98,12 @@ export function createRows(state: ConversationState): () => ArrangedRows {
       return { rows, changed: null }
     }
     const changed: number[] = []
-    let next: PresentedMessage[] | null = null
     for (const [index, row] of earlier.entries()) {
-      if (row === clientOnly[index]) continue
-      const at = rows.lastIndexOf(row)
+      const at = row === clientOnly[index] ? -1 : rows.lastIndexOf(row)
       if (at < 0) continue
-      next ??= [...rows]
-      next[at] = clientOnly[index]!
+      rows = rows.with(at, clientOnly[index]!)
       changed.push(at)
     }
-    rows = next ?? rows
     return { rows, changed }
   }
 }

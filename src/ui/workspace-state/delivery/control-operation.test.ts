@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DeviceControlOperation } from '#ui/api/records.ts'
-import type { LocalThreadDraft } from '../cache/types.ts'
-import {
-  applyControlReceipt,
-  beginControlIntent,
-  hasOpenControlIntent,
-  pollControlOperation,
-} from './control-operation.ts'
+import { pollControlOperation } from './control-operation.ts'
 
 const api = (states: readonly object[]) => {
   const operations = states.map((state): DeviceControlOperation => ({ id: 'op', state: 'completed', ...state }))
@@ -51,17 +45,4 @@ test('an abort during a pause ends the poll with its reason', async () => {
   const controller = new AbortController()
   const poll = pollControlOperation({}, api([{ state: 'queued' }]), controller.signal, () => controller.abort('left'))
   await expect(poll).rejects.toBe('left')
-})
-
-test('a command stays open until its outcome is known, and takes only its own text away', () => {
-  const empty: LocalThreadDraft = { text: 'Go on', intent: null, receipt: null, error: null, busy: false }
-  const intent = { key: 'k1', action: 'turns.start', arguments: { text: 'Go on' } }
-  const begun = beginControlIntent(empty, intent)
-  expect([hasOpenControlIntent(empty), hasOpenControlIntent(begun), begun.busy]).toEqual([false, true, true])
-  expect(applyControlReceipt(begun, 'other', { id: 'op', state: 'completed' })).toBe(begun)
-  const done = applyControlReceipt(begun, 'k1', { id: 'op', state: 'completed' })
-  expect([done.text, done.busy, hasOpenControlIntent(done)]).toEqual(['', false, false])
-  const edited = applyControlReceipt({ ...begun, text: 'Go on, please' }, 'k1', { id: 'op', state: 'completed' })
-  expect(edited.text).toBe('Go on, please')
-  expect(hasOpenControlIntent(applyControlReceipt(begun, 'k1', { id: 'op', state: 'uncertain' }))).toBe(true)
 })

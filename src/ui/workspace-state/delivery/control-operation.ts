@@ -1,21 +1,27 @@
 import { errorText } from '#shared/api-error.ts'
+import type { JsonObject } from '#shared/checks.ts'
 import { pause } from '#shared/clock.ts'
 import type { DeviceControlOperation } from '#ui/api/records.ts'
-import type { LocalThreadDraft, LocalThreadIntent } from '../cache/types.ts'
+
+export interface LocalThreadResult {
+  readonly ok: boolean
+  readonly action?: string
+  readonly data?: JsonObject | null
+  readonly error?: string | null
+}
 
 /** Work for a coding thread on somebody's computer, which that computer carries out in its own time. */
-interface ControlOperation extends DeviceControlOperation {
+export interface ControlOperation extends DeviceControlOperation {
   readonly action?: string
+  readonly provider?: string
+  /** Why it has not reached the computer. */
+  readonly delivery?: { readonly message: string } | null
   readonly end?: {
     readonly status: string
     readonly can_dismiss?: boolean
     readonly operation_id?: string
   } | null
-  readonly result?: {
-    readonly ok: boolean
-    readonly action?: string
-    readonly data?: { readonly status?: string | null } | null
-  } | null
+  readonly result?: LocalThreadResult | null
   readonly result_expired?: boolean | null
 }
 
@@ -76,27 +82,4 @@ export async function pollControlOperation<Input>(
     onState(operation)
   }
   return operation
-}
-
-export function beginControlIntent(draft: LocalThreadDraft, intent: LocalThreadIntent): LocalThreadDraft {
-  const receipt = draft.intent?.key === intent.key ? draft.receipt : null
-  return { ...draft, intent, receipt, busy: true, error: null }
-}
-
-export function applyControlReceipt(
-  draft: LocalThreadDraft,
-  intentKey: string,
-  operation: DeviceControlOperation,
-): LocalThreadDraft {
-  const { intent, text } = draft
-  if (intent?.key !== intentKey) return draft
-  const isSent =
-    operation.state === 'completed' && intent.action === 'turns.start' && intent.arguments.text === draft.text
-  return { ...draft, receipt: operation, busy: false, text: isSent ? '' : text }
-}
-
-/** While this holds, no other command may follow. */
-export function hasOpenControlIntent({ intent, receipt, error }: LocalThreadDraft): boolean {
-  if (!intent) return false
-  return !receipt || error !== null || receipt.state === 'uncertain' || isControlOperationPending(receipt)
 }

@@ -1,3 +1,4 @@
+import type { ApiClient } from '#ui/api/api-client.ts'
 import type { Attachment } from '#ui/api/attachments.ts'
 
 export interface ModelSelection {
@@ -89,22 +90,7 @@ export interface SendOptions {
   readonly requesterUserId?: string
 }
 
-/** The two calls of the conversations client that carry an input. Without `delivery`, its state cannot be asked for. */
-export interface DeliveryApi {
-  send(
-    organizationId: string,
-    agentId: string,
-    key: string,
-    body: Readonly<Record<string, unknown>>,
-    options?: SendOptions,
-  ): Promise<unknown>
-  delivery?(
-    organizationId: string,
-    agentId: string,
-    key: string,
-    conversationId: string,
-    requesterMembershipId?: string,
-    signal?: AbortSignal,
-    requesterUserId?: string,
-  ): Promise<unknown>
-}
+type ConversationsApi = ApiClient['conversations']
+
+/** The two calls that carry an input. Without `delivery`, its state cannot be asked for. */
+export type DeliveryApi = Pick<ConversationsApi, 'send'> & Partial<Pick<ConversationsApi, 'delivery'>>
