@@ -3,6 +3,7 @@ import './styles.css'
 import { appearanceApplier } from './appearance/page-appearance.ts'
 import { DesktopApp } from './desktop-app.tsx'
 import { ErrorBoundary } from './kit/error-boundary.tsx'
+import { TooltipProvider } from './kit/tooltip.tsx'
 import { DesktopWindowShell } from './shell/desktop-window-shell.tsx'
 
 const container = document.getElementById('root')
@@ -11,9 +12,11 @@ if (!container) throw new Error('Desktop root is missing')
 const root = createRoot(container)
 root.render(
   <ErrorBoundary title="Quillmar couldn’t show your workspace">
-    <DesktopWindowShell>
-      <DesktopApp />
-    </DesktopWindowShell>
+    <TooltipProvider>
+      <DesktopWindowShell>
+        <DesktopApp />
+      </DesktopWindowShell>
+    </TooltipProvider>
   </ErrorBoundary>,
 )
 

@@ -2,7 +2,7 @@ import { isObject, isOneOf, isText } from '#shared/checks.ts'
 import { isHexColor } from './colour.ts'
 import { defaultTheme, paletteFields, type Scheme, type Theme, type ThemePalette } from './presets.ts'
 
-export const appearanceModes = ['system', 'light', 'dark'] as const
+const appearanceModes = ['system', 'light', 'dark'] as const
 export type AppearanceMode = (typeof appearanceModes)[number]
 
 export interface AppearancePreferences {

@@ -58,7 +58,8 @@ export function AgentAvatar({ agent, className, motion, playful = false, unlit }
     <span
       aria-hidden
       className={mergeClassNames(
-        'relative inline-block size-8 shrink-0 align-middle select-none',
+        // A press changes the element in here, and a click needs the one that it began on.
+        'pointer-events-none relative inline-block size-8 shrink-0 align-middle select-none',
         isGrey && 'opacity-60 grayscale',
         className,
       )}

@@ -74,6 +74,8 @@ export function startPixelAvatarAnimation(
   }
 
   function step(time: number) {
+    // Chromium tells of no change that a frame has already seen by asking.
+    if (isStill()) return repaint()
     const seconds = lastTime === null ? 0 : Math.min(longestStep, (time - lastTime) / 1000)
     lastTime = time
     motionClock += seconds

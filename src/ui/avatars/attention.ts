@@ -1,4 +1,4 @@
-const hostSelector = 'a, button, [role="button"], .agent-roster-row'
+const hostSelector = 'a, button, [role="button"]'
 
 export interface AttentionListeners {
   onEnter(event: PointerEvent): void

@@ -16,7 +16,7 @@ export interface NativeFile {
 
 type PictureSource = Blob | NonNullable<NativeFile['loadPreview']>
 
-const isPicture = (mimeType: string) => mimeType.startsWith('image/') && mimeType !== 'image/svg+xml'
+export const isPicture = ({ mimeType }: Attachment) => mimeType.startsWith('image/') && mimeType !== 'image/svg+xml'
 
 /** A temporary address for the picture, for as long as it is shown. */
 function usePictureAddress(source: PictureSource | undefined): string | null {
@@ -69,7 +69,9 @@ function Chip({ name, picture, progress, hasFailed = false, error, locked, onRet
       disabled={locked}
       onClick={onRemove}
       className={
-        isReady ? 'opacity-0 group-hover/chip:opacity-100 focus-visible:opacity-100 data-disabled:opacity-0' : undefined
+        isReady
+          ? 'opacity-0 group-hover/chip:opacity-100 focus-visible:opacity-100 data-disabled:opacity-0 pointer-coarse:opacity-100'
+          : undefined
       }
     />
   )
@@ -129,7 +131,12 @@ function Chip({ name, picture, progress, hasFailed = false, error, locked, onRet
           {detail}
         </span>
       )}
-      <span className={mergeClassNames('flex gap-0.5', isReady ? 'absolute end-1' : '-me-1.5')}>
+      <span
+        className={mergeClassNames(
+          'flex gap-0.5',
+          isReady ? 'absolute end-1 *:shadow-[0_0_4px_4px_var(--color-composer)]' : '-me-1.5',
+        )}
+      >
         {retry}
         {remove}
       </span>
@@ -189,7 +196,7 @@ export interface AttachmentChipProps {
 
 export function AttachmentChip({ attachment, sentBytes, locked, onRetry, onRemove }: AttachmentChipProps) {
   const draft = isAttachmentDraft(attachment) ? attachment : null
-  const canShow = isPicture(attachment.mimeType)
+  const canShow = isPicture(attachment)
   const fileAddress = usePictureAddress(canShow ? draft?.file : undefined)
   const inlineAddress =
     canShow && !isAttachmentDraft(attachment) ? `data:${attachment.mimeType};base64,${attachment.content}` : null

@@ -158,21 +158,28 @@ test('pasted paragraphs stay as they are, with their mentions', async () => {
   await vi.waitFor(() => expect(chips()).toHaveLength(2))
   await userEvent.click(field())
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
-  const source = document.body.appendChild(document.createElement('textarea'))
-  source.value = pasted
-  source.select()
-  await userEvent.copy()
-  source.remove()
-  await userEvent.click(field())
-  await userEvent.paste()
+  // Not through the clipboard itself, which belongs to the whole browser and so to other tests too.
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', pasted)
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  field().element().dispatchEvent(paste)
   await vi.waitFor(() => expect(chips()).toEqual(['Ledger', 'Kestrel']))
   expect(owner.text()).toBe(pasted)
   await userEvent.keyboard('too')
   expect(owner.text()).toBe(`${pasted} too`)
 })
 
+const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
+
+test('several lines that arrive at once all stay', async () => {
+  const owner = setUp({ text: 'One' })
+  await userEvent.click(field())
+  await userEvent.keyboard('{End}')
+  await session.send('Input.insertText', { text: ', two\nthree\nfour' })
+  await vi.waitFor(() => expect(owner.text()).toBe('One, two\nthree\nfour'))
+})
+
 test('an input method composes beside a chip, and its Enter sends nothing', async () => {
-  const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
   const owner = setUp({ text: '@ledger' })
   await userEvent.click(field())
   await vi.waitFor(() => expect(chips()).toEqual(['Ledger']))

@@ -7,13 +7,13 @@ import {
   useImperativeHandle,
   useRef,
 } from 'react'
-import { isAttachmentDraft } from '../api/attachments.ts'
+import { type Attachment, isAttachmentDraft } from '../api/attachments.ts'
 import { Button, IconButton } from '../kit/button.tsx'
 import { mergeClassNames } from '../kit/core/merge-class-names.ts'
 import { Icon } from '../kit/icon.tsx'
 import { ArrowUp, RefreshCw, Square } from '../kit/icons/registry.ts'
 import { InputGroup, InputGroupTextarea } from '../kit/input-group.tsx'
-import { AttachmentChip, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
+import { AttachmentChip, isPicture, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
 import { type ComposerFieldProps, fieldClasses, type PasteEvent } from './composer-field.ts'
 import { ComposerMentionInput } from './mentions/mention-input.tsx'
 import type { RenderAgentAvatar } from './mentions/mention-mark.tsx'
@@ -81,6 +81,10 @@ export interface MessageComposerProps {
 
 const editableFields = 'textarea:enabled, [contenteditable=true]'
 const avatarCommands = [avatarCommandSuggestion]
+
+/** Pictures are taller than other files, so they stand together. Each comes with its place in the draft. */
+const picturesFirst = (attachments: readonly Attachment[]) =>
+  [...attachments.entries()].sort(([, a], [, b]) => Number(isPicture(b)) - Number(isPicture(a)))
 
 export function MessageComposer({
   agentName,
@@ -194,7 +198,7 @@ export function MessageComposer({
                 }}
               />
             ))}
-            {attachments.map((attachment, index) => (
+            {picturesFirst(attachments).map(([index, attachment]) => (
               <AttachmentChip
                 key={isAttachmentDraft(attachment) ? attachment.id : `inline-${index}`}
                 attachment={attachment}

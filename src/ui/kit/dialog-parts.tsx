@@ -1,14 +1,14 @@
 import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
-import { createContext, use } from 'react'
+import { createContext, type ReactNode, use } from 'react'
 import { IconButton } from './button.tsx'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 import { iconRegistry } from './icons/registry.ts'
 
-export type DialogLayout = 'sections' | 'dialog-inset' | 'sheet-inset'
+type DialogLayout = 'sections' | 'dialog-inset' | 'sheet-inset'
 
-export const DialogLayoutContext = createContext<DialogLayout>('sections')
-export const DialogCloseButtonContext = createContext(false)
+const DialogLayoutContext = createContext<DialogLayout>('sections')
+const DialogCloseButtonContext = createContext(false)
 
 export const dialogPanelClasses = {
   panel:
@@ -40,11 +40,11 @@ const closeButtonPlaces = {
 }
 
 interface DialogCloseButtonProps {
-  label?: string
-  inset?: 'dialog' | 'sheet'
+  label: string | undefined
+  inset: 'dialog' | 'sheet' | undefined
 }
 
-export function DialogCloseButton({ label = 'Close', inset }: DialogCloseButtonProps) {
+function DialogCloseButton({ label = 'Close', inset }: DialogCloseButtonProps) {
   return (
     <HeadlessDialog.Close
       render={
@@ -57,6 +57,26 @@ export function DialogCloseButton({ label = 'Close', inset }: DialogCloseButtonP
         />
       }
     />
+  )
+}
+
+interface DialogPanelProps {
+  kind: 'dialog' | 'sheet'
+  isInset: boolean
+  showClose: boolean
+  closeLabel: string | undefined
+  children: ReactNode
+}
+
+/** The inside of a dialog's or a sheet's popup. Its parts follow the layout. */
+export function DialogPanel({ kind, isInset, showClose, closeLabel, children }: DialogPanelProps) {
+  return (
+    <>
+      <DialogCloseButtonContext value={showClose}>
+        <DialogLayoutContext value={isInset ? `${kind}-inset` : 'sections'}>{children}</DialogLayoutContext>
+      </DialogCloseButtonContext>
+      {showClose && <DialogCloseButton label={closeLabel} inset={isInset ? kind : undefined} />}
+    </>
   )
 }
 

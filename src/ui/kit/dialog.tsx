@@ -1,13 +1,7 @@
 import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
-import {
-  DialogBackdrop,
-  DialogCloseButton,
-  DialogCloseButtonContext,
-  DialogLayoutContext,
-  dialogPanelClasses,
-} from './dialog-parts.tsx'
+import { DialogBackdrop, DialogPanel, dialogPanelClasses } from './dialog-parts.tsx'
 
 export {
   DialogBackdrop,
@@ -83,10 +77,9 @@ export function DialogContent({
           )}
           {...props}
         >
-          <DialogCloseButtonContext value={showClose}>
-            <DialogLayoutContext value={inset ? 'dialog-inset' : 'sections'}>{children}</DialogLayoutContext>
-          </DialogCloseButtonContext>
-          {showClose && <DialogCloseButton label={closeLabel} inset={inset ? 'dialog' : undefined} />}
+          <DialogPanel kind="dialog" isInset={inset} showClose={showClose} closeLabel={closeLabel}>
+            {children}
+          </DialogPanel>
         </HeadlessDialog.Popup>
       </HeadlessDialog.Viewport>
     </HeadlessDialog.Portal>

@@ -59,6 +59,22 @@ test('the button to the end shows itself only while there is more below', async 
 })
 
 test.each([
+  ['block', 100],
+  ['flex', 80],
+])('scrolls inside a %s that has only a maximum height', async (display, height) => {
+  const { container } = render(
+    <div style={{ display, flexDirection: 'column', maxHeight: 100 }}>
+      {display === 'flex' && <div style={{ height: 20, flexShrink: 0 }} />}
+      <ScrollArea>
+        <div style={{ height: 300 }} />
+      </ScrollArea>
+    </div>,
+  )
+  const viewport = container.querySelector('[data-slot=scroll-area-viewport]')!
+  expect([viewport.clientHeight, viewport.scrollHeight]).toEqual([height, 300])
+})
+
+test.each([
   ['vertical', 1, 0],
   ['horizontal', 1, 0],
   ['both', 2, 1],

@@ -48,7 +48,8 @@ export function ScrollArea({
     <Primitive.Root
       data-slot="scroll-area"
       {...props}
-      className={mergeClassNames('relative min-h-0 min-w-0 overflow-hidden', className)}
+      // A column, and as low as what is around it: so it also scrolls where only a maximum height is given.
+      className={mergeClassNames('relative flex max-h-[inherit] min-h-0 min-w-0 flex-col overflow-hidden', className)}
     >
       <Primitive.Viewport
         data-slot="scroll-area-viewport"
@@ -56,7 +57,7 @@ export function ScrollArea({
         ref={viewport}
         style={{ maskImage: fadeMask(fade, scrollbars, fadeLength), ...viewportProps?.style }}
         className={mergeClassNames(
-          'size-full overscroll-contain rounded-[inherit] [scrollbar-width:none]',
+          'min-h-0 flex-auto overscroll-contain rounded-[inherit] [scrollbar-width:none]',
           focusOutlineInside,
           scrollbars === 'vertical' && 'overflow-x-hidden!',
           scrollbars === 'horizontal' && 'overflow-y-hidden!',

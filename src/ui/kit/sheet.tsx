@@ -2,13 +2,7 @@ import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 import type { PanelOptions } from './dialog.tsx'
-import {
-  DialogBackdrop,
-  DialogCloseButton,
-  DialogCloseButtonContext,
-  DialogLayoutContext,
-  dialogPanelClasses,
-} from './dialog-parts.tsx'
+import { DialogBackdrop, DialogPanel, dialogPanelClasses } from './dialog-parts.tsx'
 
 export const Sheet = HeadlessDialog.Root
 export const SheetTrigger = HeadlessDialog.Trigger
@@ -60,10 +54,9 @@ export function SheetContent({
         )}
         {...props}
       >
-        <DialogCloseButtonContext value={showClose}>
-          <DialogLayoutContext value={inset ? 'sheet-inset' : 'sections'}>{children}</DialogLayoutContext>
-        </DialogCloseButtonContext>
-        {showClose && <DialogCloseButton label={closeLabel} inset={inset ? 'sheet' : undefined} />}
+        <DialogPanel kind="sheet" isInset={inset} showClose={showClose} closeLabel={closeLabel}>
+          {children}
+        </DialogPanel>
       </HeadlessDialog.Popup>
     </HeadlessDialog.Portal>
   )

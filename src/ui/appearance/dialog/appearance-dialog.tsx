@@ -18,7 +18,7 @@ export function AppearanceDialog({ open, onOpenChange }: { open: boolean; onOpen
         <ScrollArea
           thumb="wide"
           timing="standard"
-          className="-mx-4 -mt-1 -mb-4 flex flex-col"
+          className="-mx-4 -mt-1 -mb-4"
           contentClassName="px-4 pt-1 pb-4"
           scrollbarClassName="mb-3"
         >

@@ -5,14 +5,15 @@ import { ToggleGroup } from '../../kit/toggle-group.tsx'
 import { appearanceStore, useAppearance } from '../page-appearance.ts'
 import { ThemePreviewTile } from './theme-preview-tile.tsx'
 
-const columns = 'grid-cols-2 sm:grid-cols-3'
+/** The pictures stand in line with the fields; only the wash of the chosen tile steps out. */
+const grid = '-mx-2 w-auto grid-cols-2 sm:grid-cols-3'
 
 export function ThemeChoice() {
   const { settings, scheme } = useAppearance()
   const { presets } = appearanceStore
   const selection = {
     variant: 'tile',
-    className: columns,
+    className: grid,
     value: [settings.theme.id],
     // Pressing the current tile reports an empty choice, and the current theme stays.
     onValueChange: ([id]: string[]) => {

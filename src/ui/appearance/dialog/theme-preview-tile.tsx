@@ -16,7 +16,7 @@ export function ThemePreviewTile({ theme, scheme }: { theme: Theme; scheme: Sche
     <ToggleGroupItem value={theme.id} aria-label={theme.name}>
       <span
         style={colors}
-        className="flex h-16 w-full overflow-hidden rounded-md border border-(--preview-edge) bg-(--preview-bg)"
+        className="flex h-16 w-full forced-color-adjust-none overflow-hidden rounded-md border border-(--preview-edge) bg-(--preview-bg)"
       >
         <span className="w-1/4 border-e border-(--preview-edge) bg-(--preview-sidebar)" />
         <span className="flex flex-1 flex-col justify-center gap-1.5 px-2.5">

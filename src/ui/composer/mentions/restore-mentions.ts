@@ -1,5 +1,5 @@
+import { createSlots } from '#shared/slots.ts'
 import type { ComposerSuggestion } from '../../api/clients/inputs.ts'
-import { createSlots } from '../slots.ts'
 import { findMentions } from './mention-text.ts'
 import type { LoadSuggestions } from './suggestion-cache.ts'
 

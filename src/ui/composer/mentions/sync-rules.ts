@@ -8,6 +8,7 @@ import {
   $nodesOfType,
   $setSelection,
   $createTextNode,
+  BEFORE_INPUT_COMMAND,
   COMMAND_PRIORITY_HIGH,
   COMMAND_PRIORITY_LOW,
   HISTORY_MERGE_TAG,
@@ -127,6 +128,17 @@ export function registerSyncRules(editor: LexicalEditor, rules: SyncRules): () =
         return true
       },
       COMMAND_PRIORITY_LOW,
+    ),
+    editor.registerCommand(
+      BEFORE_INPUT_COMMAND,
+      (event) => {
+        // Dictation brings several lines at once. Left to the browser, only the first would reach the editor.
+        if (event.inputType !== 'insertText' || !event.data?.includes('\n')) return false
+        event.preventDefault()
+        $getSelection()?.insertRawText(event.data)
+        return true
+      },
+      COMMAND_PRIORITY_HIGH,
     ),
     editor.registerCommand(
       PASTE_COMMAND,

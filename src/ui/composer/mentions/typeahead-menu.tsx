@@ -4,6 +4,7 @@ import { Button } from '../../kit/button.tsx'
 import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { Icon } from '../../kit/icon.tsx'
 import { Cloud, Globe, Laptop, Sparkles, Terminal } from '../../kit/icons/registry.ts'
+import { ScrollArea } from '../../kit/scroll-area.tsx'
 import { MentionMark } from './mention-mark.tsx'
 import type { TriggerPrefix } from './trigger.ts'
 
@@ -125,24 +126,26 @@ export function TypeaheadMenu({
           )}
         </p>
       )}
-      <div
-        id={id}
-        role="listbox"
-        aria-label={heading}
-        className={suggestions.length > 0 ? 'min-h-0 overflow-y-auto overscroll-contain p-1.5 pt-0.5' : undefined}
-      >
-        {suggestions.map((suggestion, index) => (
-          <SuggestionRow
-            key={`${suggestion.source}:${suggestion.name}`}
-            id={optionId(id, index)}
-            suggestion={suggestion}
-            prefix={prefix}
-            isActive={index === activeIndex}
-            onMark={() => onMark(index)}
-            onChoose={() => onChoose(suggestion)}
-          />
-        ))}
-      </div>
+      <ScrollArea fade="both" viewportClassName="scroll-py-8" viewportProps={{ tabIndex: -1 }}>
+        <div
+          id={id}
+          role="listbox"
+          aria-label={heading}
+          className={suggestions.length > 0 ? 'p-1.5 pt-0.5' : undefined}
+        >
+          {suggestions.map((suggestion, index) => (
+            <SuggestionRow
+              key={`${suggestion.source}:${suggestion.name}`}
+              id={optionId(id, index)}
+              suggestion={suggestion}
+              prefix={prefix}
+              isActive={index === activeIndex}
+              onMark={() => onMark(index)}
+              onChoose={() => onChoose(suggestion)}
+            />
+          ))}
+        </div>
+      </ScrollArea>
     </div>
   )
 }

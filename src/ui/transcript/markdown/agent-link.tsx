@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactNode, use } from 'react'
 import { buildSettings } from '#shared/build-settings.ts'
 import { normalizeWebUrl } from '#shared/web-address.ts'
+import { isPlainClick } from '../sources/link-clicks.ts'
 import { InsideLinkContext, MarkdownOptionsContext } from './markdown-options.ts'
 
 const incompleteLink = 'streamdown:incomplete-link'
@@ -33,7 +34,7 @@ export function AgentLink({ href, title, className, children }: AgentLinkProps) 
   // The page's own address means nothing outside the window.
   const address = href.startsWith('/') ? (URL.parse(href, buildSettings.webOrigin)?.href ?? href) : href
   function open(event: MouseEvent) {
-    if (!onOpenLink || event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
+    if (!onOpenLink || !isPlainClick(event)) return
     const url = normalizeWebUrl(address)
     if (!url) return
     event.preventDefault()

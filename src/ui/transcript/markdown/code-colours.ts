@@ -89,12 +89,17 @@ function readTokens(code: string, { tokens, keywords }: Notation): CodeToken[] {
   return found
 }
 
+/** Any other word right before a colon names a field, even if it is a keyword elsewhere. */
+const openers = new Set(['default', 'else', 'except', 'finally', 'private', 'protected', 'public', 'try'])
+
 function kindOf({ 0: text, index, groups }: RegExpExecArray, keywords: ReadonlySet<string>, code: string): TokenKind {
   if (groups?.comment !== undefined) return 'comment'
   if (groups?.string !== undefined) return 'string'
   if (groups?.number !== undefined) return 'number'
+  const next = code[index + text.length]
+  if (next === ':' && !openers.has(text)) return null
   if (keywords.has(text) || keywords.has(text.toLowerCase())) return 'keyword'
-  return code[index + text.length] === '(' ? 'call' : null
+  return next === '(' ? 'call' : null
 }
 
 function splitLines(tokens: readonly CodeToken[]): CodeLine[] {

@@ -31,13 +31,19 @@ export function MessageScroller({ label, followEnd, topFade, viewportRef, classN
     <ScrollArea
       autoHide
       timing="standard"
+      // Each report of hidden content makes React search all rows for who reads it. Of that below, nobody does.
+      overflowEdgeThreshold={{ yEnd: Infinity }}
       className="peer/scroller size-full"
       viewportProps={{
         ref: viewportRef,
         role: 'region',
         'aria-label': label,
         tabIndex: 0,
-        style: { maskImage: `linear-gradient(to bottom, ${start}, ${endMask})` },
+        // What the keyboard reaches comes to stand clear of the fades and the working line.
+        style: {
+          maskImage: `linear-gradient(to bottom, ${start}, ${endMask})`,
+          scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem`,
+        },
       }}
       contentClassName="min-h-full flex flex-col"
     >
@@ -58,7 +64,7 @@ export function ScrollToEndButton({ followEnd, className }: { followEnd: FollowE
       shape="circle"
       inert={isFollowing}
       className={mergeClassNames(
-        'absolute inset-x-0 mx-auto transition-[opacity,scale] duration-move ease-ui-out motion-reduce:transition-none',
+        'absolute inset-x-0 mx-auto bg-raised shadow-menu transition-[opacity,scale] duration-move ease-ui-out motion-reduce:transition-none',
         isFollowing && 'scale-90 opacity-0',
         className,
       )}

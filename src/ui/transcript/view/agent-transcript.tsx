@@ -23,7 +23,7 @@ import { answererOf } from './answerer.tsx'
 import { TranscriptBlock } from './transcript-block.tsx'
 import { type RowOptions, TranscriptContext, useRowContext } from './transcript-context.ts'
 import { useTranscriptRows } from './use-transcript-rows.ts'
-import { WorkingLine } from './working-line.tsx'
+import { EndOfWork, WorkingLine } from './working-line.tsx'
 import './transcript.css'
 
 /**
@@ -172,6 +172,7 @@ export function AgentTranscript({
           <LoadOlderControl isLoading={loadingOlder} hasFailed={Boolean(olderError)} onLoad={loadOlder} />
         )}
         <VisuallyHidden role="status">{loadingOlder && 'Loading older messages.'}</VisuallyHidden>
+        <EndOfWork isWorking={active} name={answerer.agent?.name ?? 'The agent'} />
         <ScrollToEndButton
           followEnd={followEnd}
           className="bottom-[calc(var(--agents-transcript-footer-height,0px)+3.5rem)]"

@@ -31,7 +31,7 @@ export function LocalDeviceTaskPreview({ activity, reconnecting, onOpenLink }: L
   const isRunning = status === 'running'
   const { label, tone } = statuses[status]
   return (
-    <CollapsibleRoot defaultOpen className="min-w-0 rounded-xl border border-line bg-raised">
+    <CollapsibleRoot defaultOpen className="min-w-0 rounded-xl border border-line">
       <CollapsibleTrigger variant="row" chevron className="px-3 py-2 text-ui-compact">
         <span className="flex min-w-0 flex-1 items-center gap-2">
           <Icon icon={iconRegistry.Computer} tone="muted" />

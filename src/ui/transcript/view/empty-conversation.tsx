@@ -1,5 +1,6 @@
 import { EmptyState } from '../../kit/empty-state.tsx'
 import { Skeleton } from '../../kit/skeleton.tsx'
+import { useTranscript } from './transcript-context.ts'
 
 export function LoadingConversation() {
   return (
@@ -24,5 +25,12 @@ export function LoadingConversation() {
 }
 
 export function EmptyConversation() {
-  return <EmptyState size="lg" title="Give this agent a task or ask a question." />
+  const { agent } = useTranscript()
+  return (
+    <EmptyState
+      size="lg"
+      media={agent && <span className="size-14 *:size-full">{agent.avatar}</span>}
+      title="Give this agent a task or ask a question."
+    />
+  )
 }

@@ -71,15 +71,17 @@ function UserRow({
   row: { message, parts, images },
   place: { startsMessage, isIncoming, isRepeatedSender },
 }: MessageRowProps) {
-  const { viewer, renderMessageNotice } = useTranscript()
+  const { agent, viewer, renderMessageNotice } = useTranscript()
   const hasHeader = !isRepeatedSender && startsMessage && (!viewer || isIncoming)
-  const attachments = images ? (message.images ?? message.localImages ?? []).length + (message.files ?? []).length : 0
+  const pictures = images && (message.localImages?.length || message.images?.length)
+  const isBesidePicture = pictures === 1 && !message.files?.length
   return (
     <Message
       align={isIncoming ? 'start' : 'end'}
       role="group"
       aria-label={isIncoming || !viewer ? senderOf(message, viewer)?.name : 'You'}
-      className="gap-1"
+      // Bubbles share their two edges with what the agent says, beside its picture.
+      className={agent && !isIncoming ? 'gap-1 ps-10' : 'gap-1'}
     >
       {startsMessage && message.interrupted && <MessageStatus>Interrupted</MessageStatus>}
       {hasHeader && <SenderHeader message={message} />}
@@ -87,7 +89,7 @@ function UserRow({
       <MessageContent
         // A single picture stands beside the words that it belongs to.
         className={
-          attachments === 1
+          isBesidePicture
             ? 'flex-row items-end gap-2 in-data-[align=end]:justify-end'
             : 'gap-2 in-data-[align=end]:items-end'
         }

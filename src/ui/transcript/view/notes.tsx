@@ -1,5 +1,6 @@
 import type { CompactionPart, ModelChangePart } from '#shared/records/message-part.ts'
 import { IconButton } from '../../kit/button.tsx'
+import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { Icon } from '../../kit/icon.tsx'
 import { iconRegistry } from '../../kit/icons/registry.ts'
 import { Text } from '../../kit/text.tsx'
@@ -12,13 +13,14 @@ const compactionTexts: Record<CompactionPart['status'], string> = {
   skipped: 'Context unchanged',
 }
 
+const line = 'flex min-h-10 w-full items-center gap-3 py-2'
 const rule = <span aria-hidden className="h-px flex-1 bg-line-soft" />
 
 /** A change in how the conversation goes on, between two rules. */
 export function ConversationNote({ part }: { part: ModelChangePart | CompactionPart }) {
   if (part.type === 'compaction') return <CompactionNote status={part.status} />
   return (
-    <div className="flex w-full items-center gap-3 py-2">
+    <div className={line}>
       {rule}
       <Text size="sm" tone="muted" align="center" breakWords>
         Model changed from {part.from_model} to {part.to_model}.
@@ -35,7 +37,7 @@ function CompactionNote({ status }: Pick<CompactionPart, 'status'>) {
   const isRunning = status === 'running'
   const hasFailed = status === 'failed'
   return (
-    <div role="status" aria-busy={isRunning} className="flex w-full items-center gap-3 py-2 text-fg-muted">
+    <div role="status" aria-busy={isRunning} className={mergeClassNames(line, 'text-fg-muted')}>
       {rule}
       <span className="flex min-w-0 items-center gap-1.5">
         <Icon icon={hasFailed ? iconRegistry.CircleAlert : iconRegistry.Layers} size="sm" />

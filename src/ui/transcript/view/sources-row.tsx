@@ -45,7 +45,7 @@ export function SourcesRow({ sources }: { sources: readonly WebSourcePart[] }) {
         )}
       </ul>
       {hidden > 0 && (
-        <CollapsiblePanel timing="transcript" role="region" aria-labelledby={listId}>
+        <CollapsiblePanel timing="transcript" role="region" aria-labelledby={listId} className="-mx-2 px-2">
           <Text as="h3" id={listId} size="sm" tone="subtle" className="pt-1">
             All sources
           </Text>

@@ -3,6 +3,8 @@ import type { ToolActivityPart } from '#shared/records/message-part.ts'
 import { DotGridSpinner } from '../../common/dot-grid-spinner.tsx'
 import { Callout } from '../../kit/callout.tsx'
 import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '../../kit/collapsible.tsx'
+import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
+import { focusOutlineInside } from '../../kit/core/states.ts'
 import { Icon } from '../../kit/icon.tsx'
 import { iconRegistry } from '../../kit/icons/registry.ts'
 import { ScrollArea } from '../../kit/scroll-area.tsx'
@@ -29,7 +31,13 @@ export function ToolGroup({ tools }: { tools: Tools }) {
   return (
     <div className="min-w-0">
       <CollapsibleRoot open={isOpen} onOpenChange={toggle}>
-        <CollapsibleTrigger variant="inline" className="min-h-6 max-w-full gap-1.5 text-ui-compact">
+        <CollapsibleTrigger
+          variant="inline"
+          className={mergeClassNames(
+            '-mx-1.5 min-h-6 max-w-[calc(100%+12px)] gap-1.5 px-1.5 text-ui-compact',
+            focusOutlineInside,
+          )}
+        >
           <GroupLine tools={tools} />
           <Icon
             icon={iconRegistry.ChevronRight}

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { DotGridSpinner } from '../../common/dot-grid-spinner.tsx'
 import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
-import { Text } from '../../kit/text.tsx'
+import { Text, VisuallyHidden } from '../../kit/text.tsx'
 
 const fadeMs = 180
 
@@ -46,4 +46,11 @@ export function WorkingLine({
       )}
     </div>
   )
+}
+
+/** For those who listen: one sentence when the answer is there, not every word on its way. */
+export function EndOfWork({ isWorking, name }: { isWorking: boolean; name: string }) {
+  const [hasWorked, setHasWorked] = useState(isWorking)
+  if (isWorking && !hasWorked) setHasWorked(true)
+  return <VisuallyHidden role="status">{hasWorked && !isWorking && `${name} is done.`}</VisuallyHidden>
 }

@@ -1,6 +1,7 @@
 import type { AgentDetail, AgentSettings } from '#ui/api/records.ts'
 import type { CacheContext } from './context.ts'
 import type { LocalRows } from './local-collections.ts'
+import { readAgentPage } from './pages.ts'
 import { createServerRows, type ServerRows, withRow } from './server-collection.ts'
 import type { PageRow, ValueRow } from './types.ts'
 
@@ -17,7 +18,7 @@ export function createAgentDetail(
     staleTime: 30_000,
     async load() {
       const isCurrent = context.guard(agentId)
-      const page = await api.page(organizationId, agentId)
+      const page = await readAgentPage(api, organizationId, agentId)
       await pages.save({ id: agentId, value: page }, isCurrent)
       return isCurrent() && page.selected_agent ? [page.selected_agent] : []
     },

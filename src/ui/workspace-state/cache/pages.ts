@@ -1,5 +1,7 @@
 import { isApiStatus } from '#shared/api-error.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
+import type { ApiClient } from '#ui/api/api-client.ts'
+import type { AgentsPage } from '#ui/api/records.ts'
 
 /** Every page of a list in order. The last one tells the state of the whole. */
 export async function readPages<P>(
@@ -26,4 +28,17 @@ export async function whenRefused<T, F>(
     if (statuses.some((status) => isApiStatus(error, status))) return fallback
     throw error
   }
+}
+
+/**
+ * The agents page of one agent. It also lists the other agents, which the roster keeps: one of them tells that there are
+ * any. With all of them, the pages of a large organization would fill the cache.
+ */
+export async function readAgentPage(
+  api: Pick<ApiClient, 'page'>,
+  organizationId: string,
+  agentId: string | null,
+): Promise<AgentsPage> {
+  const page = await api.page(organizationId, agentId)
+  return { ...page, agents: page.agents.slice(0, 1) }
 }

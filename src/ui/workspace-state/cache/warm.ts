@@ -4,6 +4,7 @@ import type { AgentsPage } from '#ui/api/records.ts'
 import { cacheableConversation, carrySettledRun } from '../conversation/cached-record.ts'
 import type { CacheContext } from './context.ts'
 import type { LocalCollections } from './local-collections.ts'
+import { readAgentPage } from './pages.ts'
 import type { WorkspaceCache } from './types.ts'
 
 interface Warm {
@@ -40,7 +41,7 @@ export function createWarm(context: CacheContext, local: LocalCollections): Work
     const before = pages.collection.get(agentId)?.value
     const page = await queryClient.fetchQuery<AgentsPage>({
       queryKey: ['page', organizationId, agentId],
-      queryFn: () => api.page(organizationId, agentId),
+      queryFn: () => readAgentPage(api, organizationId, agentId),
       staleTime: 0,
     })
     if (pages.collection.get(agentId)?.value === before) await pages.save({ id: agentId, value: page }, isCurrent)

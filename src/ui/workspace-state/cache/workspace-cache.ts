@@ -115,7 +115,8 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
 
     async hydrate() {
       const { avatarKeys: _, ...needed } = local
-      await Promise.all(Object.values(needed).map((rows) => rows.ready()))
+      // The stored roster too, so that it shows together with the conversation.
+      await Promise.all([...Object.values(needed).map((rows) => rows.ready()), agents.restored()])
       if (!isDisposed) start()
     },
 

@@ -1,5 +1,6 @@
 import { errorText, isApiStatus, serviceUnavailableCode } from '#shared/api-error.ts'
 import { systemClock } from '#shared/clock.ts'
+import { readAgentPage } from '../cache/pages.ts'
 import { carrySettledRun } from '../conversation/cached-record.ts'
 import { saveQuietly } from './local-save.ts'
 import { loseAgent } from './lose-agent.ts'
@@ -53,7 +54,7 @@ export function createFallbackRefresh(state: ControllerState, { show }: Conversa
     const isCurrent = (): boolean => state.selection === selection && state.conversation === conversation
     try {
       if (!page?.selected_agent) {
-        const fresh = await api.page(organizationId, agentId)
+        const fresh = await readAgentPage(api, organizationId, agentId)
         if (!isCurrent()) return
         saveQuietly(cache.savePage(agentId, fresh), 'Agent')
         state.publish({ page: fresh })

@@ -1,6 +1,7 @@
 import { errorText, isApiStatus } from '#shared/api-error.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import type { AgentsPage } from '#ui/api/records.ts'
+import { readAgentPage } from '../cache/pages.ts'
 import type { DraftRecord } from '../cache/types.ts'
 import { cacheableConversation, carrySettledRun } from '../conversation/cached-record.ts'
 import { closeConversation } from './close-conversation.ts'
@@ -79,7 +80,7 @@ export function createSelection(
     // A background refresh of the same page shares the request.
     return state.cache!.queryClient.fetchQuery({
       queryKey: ['page', organizationId, agentId ?? rosterPage],
-      queryFn: () => api.page(organizationId, agentId),
+      queryFn: () => readAgentPage(api, organizationId, agentId),
       staleTime: 0,
     })
   }

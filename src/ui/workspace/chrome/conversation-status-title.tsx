@@ -14,7 +14,7 @@ export interface ConversationStatusTitleProps {
 const statusTexts = ['Loading…', 'Can’t sync', 'Connecting…', 'Reconnecting…']
 
 /** Which text stands in the title: 0 is the name. */
-export function statusIndex({ loading, connection, stale }: Omit<ConversationStatusTitleProps, 'name'>): number {
+function statusIndex({ loading, connection, stale }: Omit<ConversationStatusTitleProps, 'name'>): number {
   if (connection === 'reconnecting') return 4
   if (connection === 'connecting') return 3
   if (stale) return 2
@@ -40,10 +40,11 @@ export function ConversationStatusTitle({ name, ...state }: ConversationStatusTi
       style={{ width: width ?? undefined }}
       className="relative block h-5 max-w-full min-w-0 overflow-hidden transition-[width] duration-move ease-ui-out motion-reduce:transition-none"
     >
+      {/* The heading has told the name already, and the line below tells the rest. */}
       {texts.map((text, index) => (
         <span
           key={index}
-          aria-hidden={index !== shown}
+          aria-hidden
           className={mergeClassNames(
             'absolute inset-x-0 block truncate text-start transition-[translate,opacity] duration-move ease-ui-out motion-reduce:transition-none',
             index > 0 && 'text-fg-muted',

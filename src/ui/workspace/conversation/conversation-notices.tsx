@@ -4,6 +4,7 @@ import { useShell, useWorkspace } from '../workspace-context.ts'
 import { AgentUpdatingStatus } from './agent-starting.tsx'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
+import { UsageNotice } from './usage-notice.tsx'
 
 /** What has to be said about the conversation, in a column below its header. */
 export function ConversationNotices() {
@@ -12,6 +13,7 @@ export function ConversationNotices() {
     <div className="pointer-events-none absolute inset-x-0 top-14 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2">
       <AgentUpdatingStatus isUpdating={isUpdating} />
       <ConversationError />
+      <UsageNotice />
       <DeletionCleanup />
     </div>
   )

@@ -6,7 +6,8 @@ import { Surface } from '../../kit/surface.tsx'
 
 export interface ConversationNoticeProps {
   message: string
-  tone?: 'error' | 'status'
+  /** `status` is for what goes on right now. */
+  tone?: 'error' | 'status' | 'note'
   action?: string
   pending?: boolean
   pendingLabel?: string
@@ -32,7 +33,9 @@ export function ConversationNotice({
       bordered={false}
       className="pointer-events-auto flex min-h-10 w-full items-center gap-2.5 rounded-popup bg-raised py-1.5 ps-3 pe-1.5 text-ui-compact"
     >
-      {tone === 'error' ? <Icon icon={iconRegistry.CircleAlert} tone="danger" /> : <Spinner size="sm" label={null} />}
+      {tone === 'status' && <Spinner size="sm" label={null} />}
+      {tone === 'error' && <Icon icon={iconRegistry.CircleAlert} tone="danger" />}
+      {tone === 'note' && <Icon icon={iconRegistry.Info} tone="muted" />}
       <span title={message} className="line-clamp-3 min-w-0 flex-1 wrap-anywhere">
         {message}
       </span>

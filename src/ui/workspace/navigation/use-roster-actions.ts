@@ -17,8 +17,12 @@ export function useRosterActions() {
       async rename(agentId: string, name: string, version: number): Promise<void> {
         const { organizationId, data } = workspace.getShellSnapshot()
         if (organizationId === null || !data?.agents.has(agentId)) throw new Error(agentChanged)
-        await api.agents.rename(organizationId, agentId, name, version)
-        await data.agents.utils.refetch()
+        try {
+          await api.agents.rename(organizationId, agentId, name, version)
+        } finally {
+          // After a refusal too: the person then tries again on the agent as it is now.
+          await data.agents.utils.refetch()
+        }
       },
       async copyLink(agentId: string): Promise<void> {
         if (!pageBridge.copyAgentLink) throw new Error('Links can’t be copied here.')

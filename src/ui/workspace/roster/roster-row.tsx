@@ -91,5 +91,5 @@ export function AgentRosterRow({
 }
 
 const UnreadDot = ({ className }: { className?: string }) => (
-  <span title="Unread updates" className={mergeClassNames('size-2 shrink-0 rounded-full bg-unread', className)} />
+  <span title="Unread updates" className={mergeClassNames('size-2 shrink-0 rounded-full bg-unread forced-color-adjust-none', className)} />
 )

@@ -14,7 +14,7 @@ export interface RowWindow {
 }
 
 /** The rows of a list that are worth drawing when its upper edge stands at `top`. */
-export function rowsInView(top: number, viewHeight: number): RowWindow {
+function rowsInView(top: number, viewHeight: number): RowWindow {
   const firstVisible = Math.floor(-top / rowHeight / step) * step
   const count = Math.ceil(viewHeight / rowHeight / step) * step
   return { first: Math.max(0, firstVisible - spareRows), last: Math.max(0, firstVisible + count + step + spareRows) }

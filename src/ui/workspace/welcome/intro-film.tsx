@@ -5,6 +5,7 @@ import { productPictureUrl } from '../../kit/assets.ts'
 import { IconButton } from '../../kit/button.tsx'
 import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { useMountEffect } from '../../kit/core/use-mount-effect.ts'
+import { Icon } from '../../kit/icon.tsx'
 import { iconRegistry } from '../../kit/icons/registry.ts'
 
 export interface Film {
@@ -67,7 +68,7 @@ export function IntroFilm({ film }: { film: Film }) {
           <span className="text-fg-muted">A lot of possibility.</span>
         </p>
         <IconButton
-          icon={isWanted ? iconRegistry.Pause : iconRegistry.Play}
+          icon={<Icon icon={isWanted ? iconRegistry.Pause : iconRegistry.Play} className="*:fill-current" />}
           label={isWanted ? 'Pause introduction' : 'Play introduction'}
           variant="ink"
           size="compact-lg"
