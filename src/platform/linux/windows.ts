@@ -19,6 +19,17 @@ interface ScreenInfo {
   readonly availHeight: number
 }
 
+/** The browser's own first place ignores the frame, whose title bar would then lie above the screen. */
+function placed(options: WindowOptions, area: Rectangle | undefined): WindowOptions {
+  if (!area || (options.x !== undefined && options.y !== undefined)) return options
+  const middle = (start: number, room: number, size: number) => start + Math.max(0, Math.round((room - size) / 2))
+  return {
+    ...options,
+    x: middle(area.x, area.width, options.width),
+    y: middle(area.y, area.height, options.height),
+  }
+}
+
 type StartOptions = Pick<WindowOptions, 'title' | 'backgroundColor'>
 
 /** Small enough to paint at once, in the colour of the page that replaces it. */
@@ -75,6 +86,17 @@ export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: rea
     return blank
   }
 
+  const workAreas = async () => {
+    const { session } = current ? current : await nextBlank()
+    const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
+    return screenInfos.map((screen): Rectangle => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }))
+  }
+
   return {
     prepare(options) {
       startOptions = options
@@ -83,10 +105,11 @@ export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: rea
     async create(options) {
       if (current) throw new Error('The window is already open')
       startOptions = options
+      const [area] = await workAreas()
       const window = await nextBlank()
       blank = null
       try {
-        current = await createMainWindow(window, options, theme)
+        current = await createMainWindow(window, placed(options, area), theme)
       } catch (error) {
         await window.chromium.close()
         throw error
@@ -98,16 +121,7 @@ export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: rea
       })
       return created
     },
-    async workAreas() {
-      const { session } = current ? current : await nextBlank()
-      const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
-      return screenInfos.map((screen): Rectangle => ({
-        x: screen.availLeft,
-        y: screen.availTop,
-        width: screen.availWidth,
-        height: screen.availHeight,
-      }))
-    },
+    workAreas,
     current: () => current,
     async closeAll() {
       await current?.close()
