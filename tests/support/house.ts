@@ -57,7 +57,8 @@ export async function buildSharedHouse(options: StandInOptions = {}): Promise<Ho
     async close() {
       await Promise.all(running.map((application) => application.quit()))
       await close()
-      await rm(dataFolder, { recursive: true, force: true })
+      // The browser of an application that was killed may still be closing.
+      await rm(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
     },
   }
 }

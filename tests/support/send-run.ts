@@ -39,6 +39,8 @@ export interface SendRunCounts {
   readonly double: readonly string[]
   /** Texts that an agent's transcript shows more than once. */
   readonly shownTwice: readonly string[]
+  /** How often the application asked what had become of a message. */
+  readonly deliveryChecks: number
   readonly troubles: Readonly<Record<string, number>>
 }
 
@@ -134,6 +136,7 @@ export async function runSends(count: number): Promise<SendRunCounts> {
     lost: texts.filter((text) => !arrived.includes(text)),
     double: repeated(arrived),
     shownTwice,
+    deliveryChecks: house.service.log.find('/input_delivery').length,
     troubles: met,
   }
 }

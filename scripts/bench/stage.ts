@@ -1,0 +1,35 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createStandInService, type StandInOptions, type StandInService } from '../../service/create-service.ts'
+import { type Application, startApplication } from '../../tests/support/application.ts'
+import { call } from '../../tests/support/call.ts'
+
+export interface Stage {
+  readonly service: StandInService
+  readonly application: Application
+}
+
+/** Runs a measurement in the signed-in application against a stand-in service of its own. */
+export async function onStage(
+  options: StandInOptions,
+  measure: (stage: Stage) => Promise<void>,
+  prepare: (service: StandInService) => void = () => undefined,
+): Promise<void> {
+  const service = createStandInService(options)
+  prepare(service)
+  const { origin, close } = await service.listen()
+  const dataFolder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
+  try {
+    const application = await startApplication({ origin, dataFolder })
+    try {
+      await call(application, 'signIn')
+      await measure({ service, application })
+    } finally {
+      await application.quit()
+    }
+  } finally {
+    await close()
+    await rm(dataFolder, { recursive: true, force: true })
+  }
+}
