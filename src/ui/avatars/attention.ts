@@ -39,14 +39,34 @@ const observer = new IntersectionObserver(
   { rootMargin: `${margin}px` },
 )
 
-/** Calls at once for what can be seen, so that nothing flashes, and later for what the reader scrolls to. */
-export function whenNearView(element: Element, show: () => void): () => void {
+const arrived = new Map<Element, () => void>()
+
+function isNearView(element: Element): boolean {
+  // To measure what the browser leaves out for now would make it lay that out.
+  if (!element.checkVisibility({ contentVisibilityAuto: true })) return false
   const { top, bottom } = element.getBoundingClientRect()
-  if (top < innerHeight + margin && bottom > -margin) {
-    show()
-    return () => {}
+  return top < innerHeight + margin && bottom > -margin
+}
+
+/** All in one go: a picture that is shown between two measurements would cost a layout each time. */
+function placeArrived(): void {
+  const places = [...arrived].map(([element, show]) => ({ element, show, isNear: isNearView(element) }))
+  arrived.clear()
+  for (const { element, show, isNear } of places) {
+    if (isNear) show()
+    else {
+      waiting.set(element, show)
+      observer.observe(element)
+    }
   }
-  waiting.set(element, show)
-  observer.observe(element)
-  return () => observer.unobserve(element)
+}
+
+/** Calls before the next frame for what can be seen, so that nothing flashes, and later for what the reader scrolls to. */
+export function whenNearView(element: Element, show: () => void): () => void {
+  if (arrived.size === 0) queueMicrotask(placeArrived)
+  arrived.set(element, show)
+  return () => {
+    arrived.delete(element)
+    observer.unobserve(element)
+  }
 }

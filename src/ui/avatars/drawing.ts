@@ -32,18 +32,26 @@ export function bodyOf(record: PixelAvatarRecord): AvatarCanvas | null {
   return body
 }
 
+const pictureScale = 4
+let easel: CanvasRenderingContext2D | null = null
+
+/** One canvas for all pictures, since each is kept as an address. */
+function createEasel(): CanvasRenderingContext2D | null {
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = avatarGridSize * pictureScale
+  const context = canvas.getContext('2d', { willReadFrequently: true })
+  context?.scale(pictureScale, pictureScale)
+  return context
+}
+
 /** The address of a still picture, which costs a long conversation far less than a canvas for every message. */
 export function pictureOf(record: PixelAvatarRecord): string | undefined {
   const known = pictures.get(record)
   if (known) return known
-  const small = paint(record, {})
-  const large = document.createElement('canvas')
-  large.width = large.height = avatarGridSize * 4
-  const context = large.getContext('2d', { willReadFrequently: true })
-  if (!small || !context) return undefined
-  context.imageSmoothingEnabled = false
-  context.drawImage(small, 0, 0, large.width, large.height)
-  const address = large.toDataURL()
+  easel ??= createEasel()
+  if (!easel) return undefined
+  paintPixelAvatar(easel, record)
+  const address = easel.canvas.toDataURL()
   pictures.set(record, address)
   return address
 }

@@ -31,7 +31,9 @@ export const welcomeLayoutStyles = {
   headline: 'text-[clamp(1.875rem,2.5vw,2.25rem)] leading-[1.12] font-semibold tracking-[-0.03em]',
   panel: 'group/film relative min-w-0 max-[720px]:hidden',
   orbit: 'absolute top-1/2 left-[56%] aspect-square -translate-1/2 rounded-full border border-line',
-  artwork: 'absolute top-1/2 left-[14%] w-[112%] max-w-208 -translate-y-1/2 -rotate-8 max-[900px]:w-[155%]',
+  // A little above the middle, and smaller in a low window: the words below it stay free.
+  artwork:
+    'absolute top-[calc(50%-1.25rem)] left-[14%] w-[112%] max-w-[min(52rem,110vh)] -translate-y-1/2 -rotate-8 max-[900px]:w-[155%]',
 } as const
 
 /** Only a panel that is marked as playing moves. */

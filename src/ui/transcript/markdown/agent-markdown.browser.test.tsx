@@ -1,5 +1,5 @@
 import type {} from '@vitest/browser-playwright'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from '../../kit/testing/render.tsx'
 import { AgentMarkdown } from './agent-markdown.tsx'
@@ -39,6 +39,8 @@ test(
     const asked: string[] = []
     const session = cdp()
     await session.send('Network.enable')
+    // An event that comes when the page is closed already would fail the whole run.
+    onTestFinished(() => session.send('Network.disable').then(() => undefined))
     session.on('Network.requestWillBeSent', ({ request }) => {
       if (request.url.includes('evil.test')) asked.push(request.url)
     })

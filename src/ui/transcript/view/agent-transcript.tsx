@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { VisuallyHidden } from '../../kit/text.tsx'
@@ -9,6 +9,7 @@ import type {
   ThreadExecution,
 } from '../../workspace-state/conversation/types.ts'
 import { agentColourProperties } from '../model/agent-colour.ts'
+import type { RowBlock } from '../model/blocks.ts'
 import { createFollowEnd } from '../scroller/follow-end.ts'
 import { MessageScroller, observeFooterHeight, ScrollToEndButton } from '../scroller/message-scroller.tsx'
 import { createTopKeeper, watchForOlder } from '../scroller/older-history.ts'
@@ -109,13 +110,15 @@ export function AgentTranscript({
   const context = useRowContext({ ...options, agent: answerer.agent, followEnd, previews, expandedTools })
 
   const { own, inherited } = useMemo(() => splitInherited(messages), [messages])
-  const blocks = useTranscriptRows({
+  const allBlocks = useTranscriptRows({
     messages: own,
     viewer: context.viewer,
     isWorking: active && inferRunningTools,
     isLoading: loading,
     isDeferring: deferOffscreenHistory,
   })
+
+  const blocks = useNewestFirst(allBlocks)
 
   const hasRows = blocks.length > 0
   useLayoutEffect(() => {
@@ -192,6 +195,18 @@ export function AgentTranscript({
       </div>
     </TranscriptContext>
   )
+}
+
+/** The end of a conversation is what its reader sees first. The rest follows when that is on the screen. */
+function useNewestFirst(blocks: readonly RowBlock[]): readonly RowBlock[] {
+  const [isOpen, setIsOpen] = useState(false)
+  const hasRows = blocks.length > 0
+  useEffect(() => {
+    if (!hasRows) return
+    const idle = requestIdleCallback(() => startTransition(() => setIsOpen(true)), { timeout: 300 })
+    return () => cancelIdleCallback(idle)
+  }, [hasRows])
+  return useMemo(() => (isOpen ? blocks : blocks.filter(({ isDeferred }) => !isDeferred)), [isOpen, blocks])
 }
 
 function splitInherited(messages: readonly PresentedMessage[]) {

@@ -167,10 +167,15 @@ export function createServerRows<T extends Row>(
             stop = undefined
           }
         }
-        const unsubscribe = collection.on('subscribers:change', follow)
-        follow()
+        let unsubscribe: (() => void) | undefined
+        // Whoever opens the page sees the stored rows sooner when the service's answer does not come in between.
+        void restored.then(() => {
+          if (run !== parameters) return
+          unsubscribe = collection.on('subscribers:change', follow)
+          follow()
+        })
         return () => {
-          unsubscribe()
+          unsubscribe?.()
           stop?.()
           if (run === parameters) run = undefined
         }

@@ -83,7 +83,8 @@ export function createSessionFollower(
     }
   }
 
-  async function openWorkspace({ userId, organizationId }: SignedIn, isCurrent: () => boolean): Promise<void> {
+  async function openWorkspace(session: SignedIn, isCurrent: () => boolean): Promise<void> {
+    const { userId, organizationId } = session
     if (organizationId === null) return
     const persistence = persistenceOf(cacheScopeKey(userId, organizationId))
     const cache = createWorkspaceCache({ api, organizationId, persistence })
@@ -91,6 +92,7 @@ export function createSessionFollower(
     await cache.hydrate()
     if (!isCurrent()) return
     state.publish({
+      session,
       data: cache,
       organizationId,
       me: cache.accounts.get('me')?.value ?? null,
@@ -111,14 +113,19 @@ export function createSessionFollower(
     state.agentId = null
     state.history.reset()
     const detached = detachCache(state)
-    state.publish({ ...emptyWorkspace, session })
-    links.sessionChanged()
+    const isStart = state.getSnapshot().session.navigationGeneration === undefined
+    const hasWorkspace = session.state === 'signed_in' && session.organizationId !== null
+    // At the start the window shows the stored workspace at once, not an empty one for a moment before.
+    if (!isStart || !hasWorkspace) {
+      state.publish({ ...emptyWorkspace, session })
+      links.sessionChanged()
+    }
     await detached
     if (!isCurrent() || session.state !== 'signed_in') return
     try {
       await openWorkspace(session, isCurrent)
     } catch (error) {
-      if (isCurrent()) state.publish({ error: errorText(error, 'Local cache is unavailable.') })
+      if (isCurrent()) state.publish({ session, error: errorText(error, 'Local cache is unavailable.') })
     }
   }
 }

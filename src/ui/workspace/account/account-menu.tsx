@@ -54,7 +54,7 @@ export function AccountMenu() {
                 name={me?.name ?? undefined}
                 fallbackIcon={iconRegistry.UserRound}
                 decorative
-                className="size-7 ring-1 ring-line"
+                className="size-7"
               />
             }
           />

@@ -58,6 +58,7 @@ test('a few letters and Enter lead to an agent, and what was chosen keeps the fo
   await expect.element(composer).toHaveFocus()
 
   await userEvent.click(opener)
+  await expect.element(field).toHaveFocus()
   await expect.element(field).toHaveValue('')
   await userEvent.keyboard('nowhere')
   await expect.element(page.getByText('Nothing matches.')).toBeVisible()
@@ -69,7 +70,7 @@ test('a few letters and Enter lead to an agent, and what was chosen keeps the fo
 test('the arrow keys reach what is not drawn at first', async () => {
   render(<Workspace />)
   await userEvent.click(page.getByRole('button', { name: 'Open' }))
-  await expect.element(page.getByRole('option', { name: 'Agent 39' })).toBeInTheDocument()
+  await expect.element(field).toHaveFocus()
   expect(page.getByRole('option').elements()).toHaveLength(40)
   await userEvent.keyboard('{ArrowDown>45/}')
   await userEvent.keyboard('{Enter}')

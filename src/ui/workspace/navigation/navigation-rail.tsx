@@ -62,7 +62,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
       >
         <Roster search={collapsed ? '' : (search ?? '')} />
       </ScrollArea>
-      <footer className="flex min-h-10 shrink-0 items-center gap-1 ps-2.5 pt-1 group-data-collapsed/navigation:flex-col group-data-collapsed/navigation:ps-0">
+      <footer className="flex min-h-10 shrink-0 items-end gap-1 ps-2.5 pt-1 pb-0.5 group-data-collapsed/navigation:flex-col group-data-collapsed/navigation:items-center group-data-collapsed/navigation:ps-0">
         <AccountMenu />
         <span className="flex-1" />
         <UpdateButton beforeRestart={workspace.flushDraft} />

@@ -68,7 +68,9 @@ test('the keyboard alone moves agents, and opens them', async () => {
   await expect.element(row('A')).toHaveFocus()
 
   // Whoever leaves the row leaves the move.
-  await userEvent.keyboard('[Space]{ArrowDown}{Tab}')
+  await userEvent.keyboard('[Space]')
+  await expect.element(page.getByText('A picked up, over position 2 of 3.')).toBeInTheDocument()
+  await userEvent.keyboard('{Tab}')
   await expect.element(page.getByText('A stays at position 2 of 3.')).toBeInTheDocument()
   expect(shown()).toEqual(['B', 'A', 'C'])
   expect(service.log).toHaveLength(1)

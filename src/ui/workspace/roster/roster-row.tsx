@@ -91,5 +91,8 @@ export function AgentRosterRow({
 }
 
 const UnreadDot = ({ className }: { className?: string }) => (
-  <span title="Unread updates" className={mergeClassNames('size-2 shrink-0 rounded-full bg-unread forced-color-adjust-none', className)} />
+  <span
+    title="Unread updates"
+    className={mergeClassNames('size-2 shrink-0 rounded-full bg-unread forced-color-adjust-none', className)}
+  />
 )

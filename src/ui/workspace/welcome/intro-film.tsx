@@ -30,12 +30,18 @@ export function IntroFilm({ film }: { film: Film }) {
 
   return (
     <section aria-label="Quillmar introduction" data-playing={isPlaying} className={welcomeLayoutStyles.panel}>
-      <span aria-hidden className={`${welcomeLayoutStyles.orbit} w-[73%]`} />
-      <span aria-hidden className={`${welcomeLayoutStyles.orbit} w-[117%]`} />
-      <span aria-hidden className={mergeClassNames(dot, welcomeMotionStyles.firstDot, 'top-[24%] left-[14%]')} />
-      <span aria-hidden className={mergeClassNames(dot, welcomeMotionStyles.secondDot, 'right-[14%] bottom-[18%]')} />
-      {/* The film shows the same orbits. It covers these, which remain when it cannot be played. */}
-      {!isBroken && (
+      {isBroken ? (
+        <>
+          <span aria-hidden className={`${welcomeLayoutStyles.orbit} w-[73%]`} />
+          <span aria-hidden className={`${welcomeLayoutStyles.orbit} w-[117%]`} />
+          <span aria-hidden className={mergeClassNames(dot, welcomeMotionStyles.firstDot, 'top-[24%] left-[14%]')} />
+          <span
+            aria-hidden
+            className={mergeClassNames(dot, welcomeMotionStyles.secondDot, 'right-[14%] bottom-[18%]')}
+          />
+        </>
+      ) : (
+        // The film shows orbits of its own.
         <video
           ref={video}
           src={film.src}
@@ -51,6 +57,11 @@ export function IntroFilm({ film }: { film: Film }) {
           className="pointer-events-none absolute top-1/2 left-[56%] aspect-square w-[140%] max-w-none mask-radial-from-86% mask-radial-to-100% mask-radial-closest-side -translate-1/2"
         />
       )}
+      {/* What floats by fades out before it gets behind the words. */}
+      <span
+        aria-hidden
+        className="absolute bottom-8 left-10 h-10 w-32 rounded-full bg-bg shadow-[0_0_16px_12px_var(--color-bg)]"
+      />
       <img
         src={productPictureUrl}
         alt=""
