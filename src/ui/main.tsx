@@ -9,6 +9,9 @@ import { DesktopWindowShell } from './shell/desktop-window-shell.tsx'
 const container = document.getElementById('root')
 if (!container) throw new Error('Desktop root is missing')
 
+// The window shows it as its own.
+if (globalThis.quillmar) document.title = globalThis.quillmar.appInfo.name
+
 const root = createRoot(container)
 root.render(
   <ErrorBoundary title="Quillmar couldn’t show your workspace">

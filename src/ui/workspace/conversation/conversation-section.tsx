@@ -126,6 +126,9 @@ function Content() {
         />
       )
     default:
+      // Its notice says what is wrong.
+      if (agent)
+        return <EmptyState size="lg" media={<AgentAvatar agent={agent} className="size-14" />} title={agent.name} />
       return <EmptyState size="lg" title="Choose a Orlet" description="Select a Orlet to continue your conversation." />
   }
 }

@@ -72,6 +72,13 @@ function Header() {
   )
 }
 
+/** Why the person is still here. */
+function problemOf(session: SessionStatus): string | null {
+  if (session.state === 'error') return session.message
+  // Only somebody without an organization is signed in and sees this screen.
+  return session.state === 'signed_in' ? 'This account belongs to no organization yet. Sign in with another one.' : null
+}
+
 function WayIn({
   session,
   onSignIn,
@@ -80,7 +87,7 @@ function WayIn({
 }: Pick<WelcomeScreenProps, 'session' | 'onSignIn' | 'onSignUp' | 'onCancel'>) {
   const [failure, setFailure] = useState<string | null>(null)
   const isSigningIn = session.state === 'signing_in'
-  const problem = failure ?? (session.state === 'error' ? session.message : null)
+  const problem = failure ?? problemOf(session)
 
   async function run(action: () => Promise<void>) {
     setFailure(null)
