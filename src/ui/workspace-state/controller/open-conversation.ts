@@ -110,7 +110,11 @@ export function createConversationOpener(
         if (isLive) refreshSucceeded(state)
       },
       // The client takes the snapshot in right after this call.
-      onSnapshot: () => queueMicrotask(() => warm(conversation)),
+      onSnapshot() {
+        queueMicrotask(() => warm(conversation))
+        // Following a conversation reads it, which the roster would only learn with its next reload.
+        if (cache.agents.get(agentId)?.value.has_unread_updates) cache.agents.utils.refetch().catch(() => undefined)
+      },
       async probeAccess() {
         try {
           await api.conversations.read(organizationId, agentId, conversationId)
