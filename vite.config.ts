@@ -13,16 +13,21 @@ const firstLibraries = ['react-dom', '@base-ui/react', '@tanstack', 'lexical|@le
   }),
 )
 
-/** The style comes first, since nothing is painted without it, and what formats the first messages comes along. */
-const fileOrder: Plugin = {
-  name: 'file-order',
+/**
+ * The page's files stand at its end, so that the window has its colour before they are there. The style comes first,
+ * since the scripts wait for it, and what formats the first messages comes along.
+ */
+const filesLast: Plugin = {
+  name: 'files-last',
   transformIndexHtml: {
     order: 'post',
     handler(html, { bundle }) {
       const formatting = Object.keys(bundle ?? {}).find((file) => /markdown-renderer.*\.js$/.test(file))
-      const [style = ''] = /<link rel="stylesheet"[^>]*>/.exec(html) ?? []
-      const preload = formatting ? `<link rel="modulepreload" crossorigin href="/${formatting}">` : ''
-      return html.replace(style, preload).replace('<script', `${style}\n    <script`)
+      const files = html.match(/<link rel="(?:stylesheet|modulepreload)".*?>|<script type="module".*?<\/script>/g) ?? []
+      const ordered = files.toSorted((a, b) => Number(b.includes('stylesheet')) - Number(a.includes('stylesheet')))
+      if (formatting) ordered.push(`<link rel="modulepreload" crossorigin href="/${formatting}">`)
+      const rest = files.reduce((text, file) => text.replace(new RegExp(`\\s*${RegExp.escape(file)}`), ''), html)
+      return rest.replace('</body>', `  ${ordered.join('\n    ')}\n  </body>`)
     },
   },
 }
@@ -31,7 +36,7 @@ export default defineConfig({
   ...pageBuild,
   root: resolve(import.meta.dirname, 'src/ui'),
   publicDir: false,
-  plugins: [react(), tailwindcss(), fileOrder],
+  plugins: [react(), tailwindcss(), filesLast],
   build: {
     ...pageBuild.build,
     outDir: resolve(buildFolder, 'ui'),

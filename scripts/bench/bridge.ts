@@ -90,8 +90,8 @@ async function processorTime(pid: number): Promise<number> {
   return times.reduce((sum, time) => sum + time, 0) / 1e6
 }
 
-/** After the sign-in the workspace still loads what the person may open next. */
-const settleMs = 20_000
+/** After the sign-in the workspace loads what the person may open next; half a minute later the core frees memory. */
+const settleMs = 45_000
 /** In this time it asks once for everything that it asks for regularly. */
 const restMs = 30_000
 

@@ -37,7 +37,8 @@ async function streamAnswer(service: StandInService, eachTick: () => Promise<voi
     message: { id: message_id, run_id, role: 'assistant', text, created_at: new Date().toISOString() },
   })
   publish('run', { status: 'completed' })
-  await pause(500)
+  // The page shows the text at a pace of its own.
+  await pause(2500)
 }
 
 /** Script time of each tick in milliseconds of the page's processor time. */

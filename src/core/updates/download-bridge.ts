@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import type { Fetch } from '../service/platform-fetch.ts'
@@ -41,6 +41,8 @@ function announcedLength(headers: Headers): number | undefined {
 export function createUpdateDownloadBridge(fetch: Fetch, downloadOrigin?: string): StartUpdateDownload {
   return async (wanted, onProgress) => {
     const release = checkUpdateFeed(feedOf(wanted), 'darwin-arm64', downloadOrigin)
+    // Loading it takes a good part of the application's start, which seldom needs it.
+    const { createServer } = await import('node:http')
     const prefix = `/${randomBytes(24).toString('hex')}`
     const disposal = new AbortController()
     let isTaken = false

@@ -25,8 +25,6 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
   )
   const windows: LinuxWindows = createWindows(app, theme, options.chromiumSwitches ?? [])
   windows.onAllClosed(app.allWindowsClosed)
-  const notifier = createNotifier(app.name)
-  void notifier.open()
 
   return {
     app,
@@ -35,7 +33,7 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
       applicationName: app.name,
       wantedBackend: () => app.switchValue('password-store'),
     }),
-    notifier,
+    notifier: createNotifier(app.name),
     clipboard: createClipboard(windows.current),
     opener,
     dialogs,

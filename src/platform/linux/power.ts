@@ -36,6 +36,13 @@ export function createPower(): Power {
     }
     bus.onEnded(() => watchClocks(resume.raise))
   }
-  watch().catch(() => watchClocks(resume.raise))
-  return { onResume: resume.subscribe }
+  let isWatching = false
+  return {
+    onResume(listener) {
+      // Not before somebody listens: loading the bus would hold up the window's start.
+      if (!isWatching) watch().catch(() => watchClocks(resume.raise))
+      isWatching = true
+      return resume.subscribe(listener)
+    },
+  }
 }

@@ -55,11 +55,11 @@ export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: rea
   /** Opened ahead; the next window takes it. */
   let blank: Promise<BrowserWindow> | null = null
   let current: LinuxWindow | null = null
-  let lastEnd: Promise<unknown> = Promise.resolve()
+  let lastEnd: Promise<unknown> | null = null
 
   const open = async () => {
-    // Two browsers on one profile would become one.
-    await lastEnd
+    // Two browsers on one profile would become one. The first starts at once, before the core does anything else.
+    if (lastEnd) await lastEnd
     const switches = extraSwitches(app)
     const { DISPLAY, WAYLAND_DISPLAY } = process.env
     if (!DISPLAY && !WAYLAND_DISPLAY && !switches.includes('--headless=new')) {

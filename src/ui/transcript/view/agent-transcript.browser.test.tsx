@@ -57,7 +57,7 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
   const reply = (text: string): PresentedMessage => ({ id: 'reply', role: 'assistant', text, streaming: true })
   const queued: PresentedMessage = { id: 'optimistic:next', role: 'user', text: 'And then?', delivery: 'waiting' }
   const { update } = show([...past, reply('So')], { renderMessageNotice, active: true })
-  expect(renderMessageNotice).toHaveBeenCalledTimes(5001)
+  await expect.poll(() => renderMessageNotice).toHaveBeenCalledTimes(5001)
 
   const rendered = (messages: Messages) => {
     renderMessageNotice.mockClear()
