@@ -50,7 +50,7 @@ export function DotGridSpinner({
           cx={x}
           cy={y}
           r={0.36}
-          opacity={opacity}
+          fillOpacity={opacity}
           className={delay === null ? undefined : 'animate-blade motion-reduce:animate-none'}
           style={delay === null ? undefined : { animationDelay: delay }}
         />
