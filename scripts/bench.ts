@@ -32,7 +32,7 @@ for (const [name, measure] of Object.entries(groups)) {
   await measure((figure) => void figures.push(figure)).catch((error: unknown) => console.error(error))
 }
 bus.close()
-await rm(folder, { recursive: true, force: true })
+await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 printTable(figures)
 // The load of the machine decides too, so a missed figure is no failure.
 process.exit(0)

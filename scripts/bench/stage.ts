@@ -30,6 +30,6 @@ export async function onStage(
     }
   } finally {
     await close()
-    await rm(dataFolder, { recursive: true, force: true })
+    await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
   }
 }

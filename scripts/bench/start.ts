@@ -66,7 +66,7 @@ export const measureStart: Group = async (report) => {
         ours: await timeFirstPaint(process.execPath, ours, true),
       })
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
   const counted = times.slice(1)
   report({

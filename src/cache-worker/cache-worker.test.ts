@@ -18,7 +18,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await driver.close().catch(() => undefined)
-  await rm(folder, { recursive: true, force: true })
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const names = async () => (await driver.query<{ name: string }>('SELECT name FROM t ORDER BY name')).map((r) => r.name)

@@ -88,7 +88,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     async quit() {
       child.kill('SIGINT')
       const code = await exitOf(child)
-      if (!options.dataFolder) await rm(dataFolder, { recursive: true, force: true })
+      if (!options.dataFolder) await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
       return code
     },
     async kill() {

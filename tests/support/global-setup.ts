@@ -13,6 +13,6 @@ export default async function setup(): Promise<() => Promise<void>> {
   await readProtectionKey('Quillmar Dev')
   return async () => {
     bus.close()
-    await rm(folder, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }

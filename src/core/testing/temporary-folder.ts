@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest'
 
 export async function makeTemporaryFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'quillmar-core-'))
-  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  // Something may still be writing its last line.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }))
   return folder
 }

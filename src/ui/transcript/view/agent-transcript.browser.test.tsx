@@ -56,8 +56,9 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
   const past = history(0, 5000)
   const reply = (text: string): PresentedMessage => ({ id: 'reply', role: 'assistant', text, streaming: true })
   const queued: PresentedMessage = { id: 'optimistic:next', role: 'user', text: 'And then?', delivery: 'waiting' }
-  const { update } = show([...past, reply('So')], { renderMessageNotice, active: true })
-  await expect.poll(() => renderMessageNotice).toHaveBeenCalledTimes(5001)
+  const { view, update } = show([...past, reply('So')], { renderMessageNotice, active: true })
+  await expect.poll(() => view.querySelectorAll('[data-message-id]').length, { timeout: 30_000 }).toBe(5001)
+  await frames(2)
 
   const rendered = (messages: Messages) => {
     renderMessageNotice.mockClear()

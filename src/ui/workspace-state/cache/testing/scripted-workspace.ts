@@ -110,7 +110,7 @@ export async function createScriptedWorkspace(routes: Routes) {
     async [Symbol.asyncDispose]() {
       await cache.dispose()
       await file.close()
-      await rm(folder, { recursive: true, force: true })
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
