@@ -35,6 +35,12 @@ async function hasSecretService(): Promise<boolean> {
   }
 }
 
+// Whatever is missing here is said in one sentence; a stack would only hide it.
+process.once('uncaughtException', (error) => {
+  console.error(error.message)
+  process.exit(1)
+})
+
 await mkdir(folder, { recursive: true, mode: 0o700 })
 await runStep('npm', ['run', '--silent', 'build'])
 
@@ -42,20 +48,26 @@ const env: NodeJS.ProcessEnv = { ...process.env }
 const bus = (await hasSecretService()) ? null : await startPrivateBus(join(folder, 'keyring'), 'development')
 if (bus) env.DBUS_SESSION_BUS_ADDRESS = bus.address
 
-// In a session of its own, so that Ctrl+C ends the application first and what it stands on afterwards.
-const service = spawn('node', ['service/main.ts', '--state', join(folder, 'service.json')], {
-  cwd: root,
-  detached: true,
-  stdio: ['ignore', 'pipe', 'inherit'],
-})
-const origin = await new Promise<string>((found, fail) => {
-  service.once('exit', () => fail(new Error('The stand-in service did not start.')))
-  createInterface({ input: service.stdout }).on('line', (line) => {
-    console.log(line)
-    const address = /Stand-in service: (\S+)/.exec(line)
-    if (address) found(address[1]!)
+async function startService(...options: readonly string[]) {
+  // In a session of its own, so that Ctrl+C ends the application first and what it stands on afterwards.
+  const child = spawn('node', ['service/main.ts', '--state', join(folder, 'service.json'), ...options], {
+    cwd: root,
+    detached: true,
+    stdio: ['ignore', 'pipe', 'inherit'],
   })
-})
+  const origin = await new Promise<string>((found, fail) => {
+    child.once('exit', () => fail(new Error('The stand-in service did not start.')))
+    createInterface({ input: child.stdout }).on('line', (line) => {
+      console.log(line)
+      const address = /Stand-in service: (\S+)/.exec(line)
+      if (address) found(address[1]!)
+    })
+  })
+  return { child, origin }
+}
+
+// Its last port keeps the sign-in valid. Somebody else may have taken that one meanwhile.
+const { child: service, origin } = await startService().catch(() => startService('--port', '0'))
 env.QUILLMAR_DESKTOP_ORIGIN = origin
 
 const switches = [`--device-app-data=${join(folder, 'data')}`, ...process.argv.slice(2)]
@@ -69,7 +81,8 @@ if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
 const app = spawn('npm', ['run', '--silent', 'app', '--', ...switches], { cwd: root, env, stdio: 'inherit' })
 // Ctrl+C reaches the application by itself.
 process.on('SIGINT', () => undefined)
-process.on('SIGTERM', () => app.kill('SIGTERM'))
+// The second one says that the terminal was closed.
+for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill('SIGTERM'))
 const code = await new Promise<number>((done) => app.once('exit', (exitCode) => done(exitCode ?? 1)))
 service.kill()
 bus?.close()

@@ -1,6 +1,6 @@
 // Makes a fresh clone ready and goes on with `npm run <next>`. It runs on whatever Node started npm, so it uses
 // built-in modules only; the newer Node of the project is found by the next `npm run` alone.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
@@ -20,14 +20,23 @@ function isOnPath(program) {
   })
 }
 
+// The same that the application looks for.
 const browsers = [
   'chromium',
   'chromium-browser',
   'google-chrome',
   'google-chrome-stable',
   'microsoft-edge',
+  'microsoft-edge-stable',
   'brave-browser',
+  'brave',
   'vivaldi',
+  'vivaldi-stable',
+  'opera',
+  'ungoogled-chromium',
+  'thorium-browser',
+  'google-chrome-beta',
+  'google-chrome-unstable',
 ]
 
 const needs = [
@@ -80,4 +89,11 @@ function installNodePackages() {
 
 installSystemPackages()
 installNodePackages()
-run('npm', ['run', '--silent', next, ...(rest.length > 0 ? ['--', ...rest] : [])])
+const last = spawn('npm', ['run', '--silent', next, ...(rest.length > 0 ? ['--', ...rest] : [])], {
+  cwd: root,
+  stdio: 'inherit',
+})
+// Ctrl+C reaches it by itself, and it ends in its own order.
+process.on('SIGINT', () => undefined)
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => last.kill('SIGTERM'))
+last.once('exit', (code) => process.exit(code ?? 1))

@@ -2,8 +2,6 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 
-export type CacheParameter = null | string | number | bigint | Uint8Array
-
 export interface CacheDriver {
   /** Runs any number of statements. */
   exec(sql: string): Promise<void>

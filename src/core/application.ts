@@ -17,5 +17,10 @@ export async function startApplication(platform: Platform, paths: BuildPaths): P
   })
   const core = composeCore(platform, setup, paths)
   followApplicationEvents(core)
-  await becomeReady(core)
+  try {
+    await becomeReady(core)
+  } catch (error) {
+    // A quit meanwhile closes the window that the start still waits for.
+    if (!core.quitTracker.isQuitting) throw error
+  }
 }

@@ -4,8 +4,3 @@ import { type Clock, systemClock } from './clock.ts'
 export function jittered(delay: number, clock: Pick<Clock, 'random'> = systemClock): number {
   return delay * (0.5 + clock.random() * 0.5)
 }
-
-/** The nominal delay of an attempt, counted from 0: doubled each time, up to a limit. */
-export function doubledDelay(attempt: number, first: number, limit: number): number {
-  return Math.min(first * 2 ** attempt, limit)
-}

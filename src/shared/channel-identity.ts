@@ -39,10 +39,6 @@ const rows: Record<Channel, { name: string; executable: string; bundleSuffix: st
     },
   }
 
-export function isChannel(value: unknown): value is Channel {
-  return channels.some((channel) => channel === value)
-}
-
 export function channelIdentityFor(channel: Channel): ChannelIdentity {
   const { bundleSuffix, ...row } = rows[channel]
   return {

@@ -3,7 +3,6 @@ import {
   cardTones,
   type Inference,
   isAnyText,
-  isCalendarDate,
   isCount,
   isFiniteNumber,
   isHttpsUrl,
@@ -16,7 +15,6 @@ import {
   isSlug,
   isText,
   isTimestamp,
-  isWebUrl,
   type NumberFormat,
 } from './checks.ts'
 
@@ -44,10 +42,8 @@ export const nonNegativeNumber = z.custom<number>(isNonNegativeNumber)
 export const integerBetween = (least: number, most: number) =>
   z.custom<number>((value) => Number.isInteger(value) && (value as number) >= least && (value as number) <= most)
 
-export const calendarDate = z.custom<string>(isCalendarDate)
 export const timestamp = z.custom<string>(isTimestamp)
 export const httpsUrl = z.custom<string>(isHttpsUrl)
-export const webUrl = (maxLength?: number) => z.custom<string>((value) => isWebUrl(value, maxLength))
 
 export const tone = z.enum(cardTones)
 export const numberFormat = z.custom<NumberFormat>(isNumberFormat)

@@ -55,7 +55,13 @@ async function readAnswer(response: Response, kind: AnswerKind): Promise<unknown
   if (kind === 'blob') return response.blob()
   const text = await response.text()
   if (kind === 'text') return text
-  return text === '' ? undefined : JSON.parse(text)
+  if (text === '') return undefined
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    // Such as the sign-in page of a guest network, which answers in the service's place.
+    throw new Error('The service’s answer could not be read. Try again.', { cause })
+  }
 }
 
 function parseErrorBody(text: string): unknown {

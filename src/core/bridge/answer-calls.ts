@@ -1,5 +1,5 @@
 import type { OperationName } from '#bridge/operations.ts'
-import { failureKind } from '#bridge/wire.ts'
+import { type FailureKind, failureKind } from '#bridge/wire.ts'
 import type { Page, PageCaller } from '#platform/contract.ts'
 
 /** Arguments come from the page, so every handler checks its own. */
@@ -9,6 +9,12 @@ export type BridgeHandlers = Readonly<Record<OperationName, BridgeHandler>>
 function assertTrustedSender(caller: PageCaller, page: Page): void {
   const isOwnPage = caller.pageId === page.id && caller.isMainFrame && caller.frameAddress === page.address
   if (!isOwnPage) throw new Error('Untrusted desktop request')
+}
+
+/** What a broken connection says of itself means nothing to a person. */
+const connectionFailures: Partial<Record<FailureKind, string>> = {
+  network: 'Could not reach Quillmar. Check your network connection and try again.',
+  timeout: 'Quillmar’s answer timed out. Try again.',
 }
 
 /** Answers the calls of the main window's own page, and of nobody else. */
@@ -21,8 +27,9 @@ export function answerCalls(page: Page, handlers: BridgeHandlers): void {
       if (!handler) throw new Error('Untrusted desktop request')
       return (await handler(caller, ...args)) ?? null
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      throw Object.assign(new Error(message), { kind: failureKind(error) })
+      const kind = failureKind(error)
+      const message = connectionFailures[kind] ?? (error instanceof Error ? error.message : String(error))
+      throw Object.assign(new Error(message), { kind })
     }
   })
 }

@@ -16,8 +16,12 @@ export interface BrowserPages {
   openOrganizationApps(): Promise<void>
 }
 
-interface Me {
-  readonly organizations: readonly { readonly id: string; readonly slug: string }[]
+const answerTimeoutMs = 30_000
+
+function slugOf(me: unknown, organizationId: string): string | null {
+  const organizations: unknown[] = isObject(me) && Array.isArray(me.organizations) ? me.organizations : []
+  const own = organizations.find((entry) => isObject(entry) && entry.id === organizationId)
+  return isObject(own) && typeof own.slug === 'string' ? own.slug : null
 }
 
 export function createBrowserPages(collaborators: BrowserPagesCollaborators): BrowserPages {
@@ -26,14 +30,15 @@ export function createBrowserPages(collaborators: BrowserPagesCollaborators): Br
     async openOrganizationApps() {
       const session = credentials()
       if (!session?.organizationId) throw new Error('Sign in to an organization first.')
-      const me = unwrapApiResult<Me>(await client({ method: 'GET', path: '/api/v1/me', headers: bearer(session) }))
+      const signal = AbortSignal.timeout(answerTimeoutMs)
+      const me = unwrapApiResult(await client({ method: 'GET', path: '/api/v1/me', headers: bearer(session), signal }))
       const current = credentials()
       if (current?.token !== session.token || current.organizationId !== session.organizationId) {
         throw new Error('Sign-in changed. Open app settings again.')
       }
-      const organization = me.organizations.find(({ id }) => id === session.organizationId)
-      if (!organization) throw new Error('The approved organization is no longer available.')
-      await openAddress(`${origin}/${encodeURIComponent(organization.slug)}/settings/integrations`)
+      const slug = slugOf(me, session.organizationId)
+      if (!slug) throw new Error('The approved organization is no longer available.')
+      await openAddress(`${origin}/${encodeURIComponent(slug)}/settings/integrations`)
     },
   }
 }

@@ -70,6 +70,8 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
 
   const end = async () => {
     isQuitting = true
+    // A start from now on waits for our end and takes our place, instead of handing itself over to nobody.
+    lock?.stopListening()
     try {
       await closeWindows()
       events.willQuit.raise()
@@ -77,7 +79,6 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
       console.error(error)
       process.exitCode = 1
     }
-    lock?.stopListening()
     process.exit()
   }
 

@@ -16,10 +16,10 @@ afterAll(() => {
 function start(...launchArguments: string[]) {
   const script = join(import.meta.dirname, 'testing/claim-instance.ts')
   // Longer than a socket's address may be.
-  const place = join(folder, 'a'.repeat(100), 'instance')
+  const place = join(folder, 'a'.repeat(100))
   const child = spawn(process.execPath, [script, place, ...launchArguments], { stdio: ['ignore', 'pipe', 'inherit'] })
   children.push(child)
-  const lines: { isFirst?: boolean; received?: string[] }[] = []
+  const lines: { isFirst?: boolean; received?: string[]; isEnding?: boolean }[] = []
   createInterface({ input: child.stdout }).on('line', (line) => lines.push(JSON.parse(line)))
   return { child, lines, isFirst: () => lines.find((line) => 'isFirst' in line)?.isFirst }
 }
@@ -39,3 +39,14 @@ test('of many starts at once, also after a hard kill, one is the first and gets 
     first[0]!.child.kill('SIGKILL')
   }
 }, 60_000)
+
+test('a start while the first one is ending takes its place', async () => {
+  const first = start()
+  await vi.waitFor(() => expect(first.isFirst()).toBe(true), 10_000)
+  first.child.kill('SIGTERM')
+  await vi.waitFor(() => expect(first.lines).toContainEqual({ isEnding: true }), 10_000)
+  const next = start('quillmar-dev://link')
+  await vi.waitFor(() => expect(next.isFirst()).toBe(true), 10_000)
+  expect(first.lines.filter((line) => line.received)).toEqual([])
+  next.child.kill('SIGKILL')
+}, 30_000)

@@ -73,7 +73,9 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
   }
 
   const answer = async (context: Context, id: number, text: string, bytes?: Uint8Array) => {
-    let message: DownMessage
+    const reply = (message: DownMessage) => {
+      if (isCurrent(context)) deliver(context, id, message)
+    }
     try {
       const call = unpackMessage(text, bytes) as { operation: string; args: unknown[] }
       if (typeof call.operation !== 'string' || !Array.isArray(call.args)) throw new Error('Malformed message')
@@ -87,12 +89,12 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
           isCurrent: () => isCurrent(context),
         },
       })
-      message = { id, result: result ?? null }
+      // Inside, since a result that cannot be sent is a failure too.
+      reply({ id, result: result ?? null })
     } catch (error) {
       const { message: reason, kind } = error as Partial<Error> & { kind?: unknown }
-      message = { id, error: { message: reason ?? String(error), ...(typeof kind === 'string' && { kind }) } }
+      reply({ id, error: { message: reason ?? String(error), ...(typeof kind === 'string' && { kind }) } })
     }
-    if (isCurrent(context)) deliver(context, id, message)
   }
 
   const fail = (context: Context, id: number, message: string) => deliver(context, id, { id, error: { message } })

@@ -67,6 +67,11 @@ test('a refusal becomes the error that a screen shows', async () => {
   )
 })
 
+test('a page that answers in place of the service fails in plain words', async () => {
+  const { request } = bridgeAnswering(answer(200, '<html>'))
+  await expect(request('GET /agents/{id}', agent)).rejects.toThrow('could not be read')
+})
+
 test('an aborted call is cancelled in the core and never gives the late answer', async () => {
   const running = Promise.withResolvers<BridgedResponse>()
   const bridge = { request: vi.fn(() => running.promise), cancelRequest: vi.fn(async () => undefined) }

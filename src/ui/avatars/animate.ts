@@ -4,7 +4,16 @@ import { subscribeToFrames } from './frame-loop.ts'
 import { avatarGridSize, type PixelChoice } from './generate.ts'
 import { isPageSeen, onAttentionChange, prefersReducedMotion } from './page-attention.ts'
 import { paintPixelAvatar } from './paint.ts'
-import { type AvatarMotion, fitScale, type Pose, poseAt, stillPose, type Trick, trickLengths } from './pose.ts'
+import {
+  type AvatarMotion,
+  fitScale,
+  type Pose,
+  poseAt,
+  stillPose,
+  type Trick,
+  trickLengths,
+  workingPose,
+} from './pose.ts'
 
 /** Units of the view that the character moves in; its own grid is 32 units wide. */
 export const avatarViewSize = 40
@@ -56,7 +65,9 @@ export function startPixelAvatarAnimation(
   function currentPose(): Pose {
     if (isStill()) return stillPose(motion)
     if (trick) return poseAt(trick.name, trick.clock, record.phase)
-    return restful ? stillPose(motion) : poseAt(motion, motionClock, record.phase)
+    if (restful) return stillPose(motion)
+    if (motion === 'working') return workingPose(motionClock, record.phase)
+    return poseAt(motion, motionClock, record.phase)
   }
 
   function draw(pose: Pose) {

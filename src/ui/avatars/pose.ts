@@ -127,8 +127,12 @@ export function fitScale({ x, lift, scale, squash, tilt }: Pose): number {
   return min(1.1 * scale, (18 - min(abs(x), 3)) / width, (18 - lift) / height)
 }
 
+/** In seconds. A trick fits into it. */
+const workingRound = 2
+
 /** Work in progress, with a trick now and then, so that a long wait stays alive. */
-export function workingMotion(round: number): AvatarMotion {
-  if (round % 8 === 3) return 'spin'
-  return round % 8 === 7 ? 'happy' : 'working'
+export function workingPose(t: number, phase: number): Pose {
+  const round = Math.floor(t / workingRound) % 8
+  if (round !== 3 && round !== 7) return poseAt('working', t, phase)
+  return poseAt(round === 3 ? 'spin' : 'happy', t % workingRound, phase)
 }

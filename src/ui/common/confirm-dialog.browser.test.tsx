@@ -36,3 +36,22 @@ test('it stays open while the action runs and when it fails, and runs it once at
   runs[1]!.resolve()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
 })
+
+test('a failure is forgotten before the dialog asks about something else', async () => {
+  const ask = (name: string, open: boolean) => (
+    <ConfirmDialog
+      title={`Delete ${name}?`}
+      confirmLabel="Delete"
+      onConfirm={() => Promise.reject(new Error('No network'))}
+      open={open}
+    />
+  )
+  const { rerender } = render(ask('Juniper', true))
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No network')
+  rerender(ask('Juniper', false))
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  rerender(ask('Saffron', true))
+  await expect.element(page.getByRole('alertdialog', { name: 'Delete Saffron?' })).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})

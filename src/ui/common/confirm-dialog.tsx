@@ -58,7 +58,6 @@ export function ConfirmDialog({
 
   const setOpen = (open: boolean) => {
     if (isRunning.current) return
-    if (open) setError(null)
     setOwnOpen(open)
     onOpenChange?.(open)
   }
@@ -81,7 +80,12 @@ export function ConfirmDialog({
   }
 
   return (
-    <AlertDialog open={givenOpen ?? ownOpen} onOpenChange={setOpen}>
+    <AlertDialog
+      open={givenOpen ?? ownOpen}
+      onOpenChange={setOpen}
+      // Here, since whoever gives `open` opens the dialog without asking it.
+      onOpenChangeComplete={(open) => !open && setError(null)}
+    >
       {trigger && <AlertDialogTrigger render={trigger} />}
       <AlertDialogContent initialFocus={tone === 'danger' ? cancelButton : undefined}>
         <AlertDialogHeader>

@@ -135,6 +135,7 @@ export function MessageComposer({
 
   const submit = () => {
     if (!maySend(state)) return
+    files.clearError()
     const command = avatar && !draft.operation ? avatarCommand(draft.text) : null
     if (!avatar || !command) return onSubmit()
     avatar.open(command.description)

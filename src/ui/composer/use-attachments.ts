@@ -41,6 +41,7 @@ export function useAttachments({
     attachments: shownAttachments(stored, sentBytes),
     sentBytes,
     error,
+    clearError: () => setError(null),
 
     add(files: readonly File[]) {
       setError(null)
@@ -63,6 +64,7 @@ export function useAttachments({
     },
 
     remove(index: number) {
+      setError(null)
       const removed = stored[index]
       if (removed && isAttachmentDraft(removed)) uploads.forget(removed.id)
       change((current) => current.toSpliced(index, 1))

@@ -145,7 +145,8 @@ export function DialogBody({ padded = true, className, ...props }: DialogBodyPro
   return (
     <div
       className={mergeClassNames(
-        'relative flex min-h-0 flex-auto flex-col gap-3 overflow-y-auto overscroll-contain',
+        // Rows that clip their text would else be squeezed before anything scrolls.
+        'relative flex min-h-0 flex-auto flex-col gap-3 overflow-y-auto overscroll-contain *:shrink-0',
         padded && layout === 'sections' && 'px-5 pb-4 first:pt-5',
         className,
       )}

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Button } from './button.tsx'
-import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx'
+import { Dialog, DialogBody, DialogContent, DialogFooter, DialogTitle, DialogTrigger } from './dialog.tsx'
+import { ListItem } from './list-item.tsx'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu.tsx'
 import { Select } from './select.tsx'
 import { render } from './testing/render.tsx'
@@ -79,3 +80,32 @@ test('Escape closes only the topmost of nested dialogs and popups, and focus ret
   await expect.element(outer).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Open outer' })).toHaveFocus()
 }, 60_000)
+
+test.for(['sections', 'inset'] as const)(
+  'what is too much for a dialog in %s scrolls between its ends',
+  async (layout) => {
+    render(
+      <Dialog open>
+        <DialogContent layout={layout}>
+          <DialogTitle>Agents</DialogTitle>
+          <DialogBody data-testid="body">
+            {Array.from({ length: 60 }, (_, index) => (
+              <ListItem key={index} title={`Agent ${index}`} />
+            ))}
+          </DialogBody>
+          <DialogFooter>
+            <Button>Done</Button>
+          </DialogFooter>
+        </DialogContent>
+      </Dialog>,
+    )
+    const row = page.getByRole('button', { name: 'Agent 59' })
+    await expect.element(row).toBeVisible()
+    const body = page.getByTestId('body').element()
+    expect(body.clientHeight).toBeLessThan(innerHeight)
+    expect(row.element().scrollHeight).toBeLessThanOrEqual(row.element().clientHeight)
+    body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
+    await expect.poll(() => isOnTop(row.element())).toBe(true)
+    await expect.poll(() => isOnTop(page.getByRole('button', { name: 'Done' }).element())).toBe(true)
+  },
+)

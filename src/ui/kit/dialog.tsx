@@ -29,7 +29,7 @@ const motion =
   'transition-[opacity,scale] duration-move ease-ui-out data-ending-style:opacity-0 data-starting-style:opacity-0 motion-safe:data-ending-style:scale-98 motion-safe:data-starting-style:scale-96 motion-reduce:duration-hover'
 
 const insetLook =
-  'grid max-w-sm auto-rows-auto gap-4 border-0 bg-[var(--popover-fill,var(--color-raised))] p-4 leading-normal shadow-none ring-1 ring-fg/10'
+  'max-w-sm gap-4 border-0 bg-[var(--popover-fill,var(--color-raised))] p-4 leading-normal shadow-none ring-1 ring-fg/10'
 
 /** What dialogs and sheets take alike. */
 export interface PanelOptions {

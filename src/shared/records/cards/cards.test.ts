@@ -317,6 +317,7 @@ const refused: Record<string, Change[]> = {
   run: [
     ['run.status', 'passed'],
     ['run.status', 'running'],
+    ['run.commit.message'],
     ['steps.0.status', 'passed'],
     ['steps.0.children.0.children.0.children', []],
     ['steps.0.children.0.id', 's3'],

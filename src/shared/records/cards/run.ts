@@ -48,7 +48,7 @@ const runSpec = z
       started_at: timestamp,
       duration_s: nonNegativeNumber.optional(),
       trigger: text(120).optional(),
-      commit: z.strictObject({ sha: text(64), message: text(300).optional(), url: httpsUrl.optional() }).optional(),
+      commit: z.strictObject({ sha: text(64), message: text(300), url: httpsUrl.optional() }).optional(),
     }),
     steps: z.array<z.ZodType<RunStep>>(topStep).max(60),
   })

@@ -18,8 +18,8 @@ export interface WorkflowCatalog {
   readonly truncated: boolean
 }
 
-function hasWorkflowTemplates(answer: object): answer is WorkflowCatalog {
-  return Array.isArray((answer as Partial<WorkflowCatalog>).templates)
+function hasWorkflowTemplates(answer: unknown): answer is WorkflowCatalog {
+  return isObject(answer) && Array.isArray(answer.templates)
 }
 
 function summaryOf({ truncated, workflows }: WorkflowCatalog): WorkflowSummaries {
@@ -83,7 +83,7 @@ export function createWorkflowsApi(request: ApiRequest) {
       agentId: string,
       { workflowPath, signal }: { workflowPath?: string; signal?: AbortSignal } = {},
     ): Promise<WorkflowCatalog> {
-      const answer = await request<object>('GET /agents/{id}/orlet/workflows', ofAgent(organizationId, agentId), {
+      const answer = await request<unknown>('GET /agents/{id}/orlet/workflows', ofAgent(organizationId, agentId), {
         query: { workflow_path: workflowPath },
         signal,
       })

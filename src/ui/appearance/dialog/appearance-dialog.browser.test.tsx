@@ -90,6 +90,8 @@ test('a colour that was being typed gives way to the next theme', async () => {
   await userEvent.click(page.getByRole('button', { name: 'Catppuccin' }))
   await expect.element(field('Background')).toHaveValue('#eff1f5')
   await expect.element(field('Background')).toBeValid()
+  await userEvent.click(page.getByRole('button', { name: 'Quillmar', exact: true }))
+  await expect.element(field('Background')).toHaveValue('#fafafa')
 })
 
 test('what goes wrong is said in the dialog', async () => {

@@ -22,8 +22,9 @@ interface PaletteColourFieldProps {
 }
 
 export function PaletteColourField({ field, value, onChange }: PaletteColourFieldProps) {
-  // A draft belongs to the value it started from: another theme's colour replaces it.
   const [draft, setDraft] = useState<{ startedFrom: string; text: string } | null>(null)
+  // A draft belongs to the value it started from: another theme's colour replaces it for good.
+  if (draft && draft.startedFrom !== value) setDraft(null)
   const typed = draft?.startedFrom === value ? draft.text : null
   const isInvalid = typed !== null && normalizeHexColor(typed) === null
   const label = labels[field]

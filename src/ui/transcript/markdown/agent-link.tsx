@@ -32,13 +32,20 @@ export function AgentLink({ href, title, className, children }: AgentLinkProps) 
   }
 
   // The page's own address means nothing outside the window.
-  const address = href.startsWith('/') ? (URL.parse(href, buildSettings.webOrigin)?.href ?? href) : href
-  function open(event: MouseEvent) {
+  const base = href.startsWith('/') ? buildSettings.webOrigin : undefined
+  const address = normalizeWebUrl(URL.parse(href, base)?.href ?? '')
+  // Such as a file in the agent's own folder: there is nothing that a click could open.
+  if (!address) {
+    return (
+      <span title={title ?? href} className={className}>
+        {children}
+      </span>
+    )
+  }
+  const open = (event: MouseEvent) => {
     if (!onOpenLink || !isPlainClick(event)) return
-    const url = normalizeWebUrl(address)
-    if (!url) return
     event.preventDefault()
-    onOpenLink(url)
+    onOpenLink(address)
   }
   return (
     <a href={address} title={title} className={className} target="_blank" rel="noopener noreferrer" onClick={open}>

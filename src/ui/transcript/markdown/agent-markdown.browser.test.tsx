@@ -137,16 +137,30 @@ test('a footnote is found in its own message, and a path leads to the service', 
   expect(list?.href).toBe('https://app.quillmar.example/files/list.pdf')
 })
 
-test('an unsafe link leads nowhere, and the screen may take a click over', async () => {
+test('the tags that a person writes are shown as text, those of an agent are left out', async () => {
+  const text = 'An Array<string>\n\n<div>\n<img src=x onerror=alert(1)>\n</div>\n\n**So**'
+  const { container } = render([<AgentMarkdown key="1" text={text} isTyped />, <AgentMarkdown key="2" text={text} />])
+  await expect.poll(() => container.querySelectorAll('strong').length).toBe(2)
+  const paragraphs = [...container.children].map(({ children }) => [...children].map((child) => child.textContent))
+  const div = '<div>\n<img src=x onerror=alert(1)>\n</div>'
+  expect(paragraphs).toEqual([
+    ['An Array<string>', div, 'So'],
+    ['An Array', 'So'],
+  ])
+  expect(container.querySelector('img')).toBeNull()
+})
+
+test('what nothing can open is no link, and the screen may take a click over', async () => {
   const open = vi.fn()
   const { container } = render(
     <AgentMarkdown
-      text="[a](javascript:alert(1)) [b](https://tern.example/x) <img src=x onerror=alert(1)>"
+      text="[a](javascript:alert(1)) [b](https://tern.example/x) [c](docs/plan.md) <img src=x onerror=alert(1)>"
       onOpenLink={open}
     />,
   )
   await expect.poll(() => container.querySelector('a[href="https://tern.example/x"]')).toBeTruthy()
   expect(container.innerHTML).not.toMatch(/javascript:|onerror/)
+  expect(container.querySelectorAll('a')).toHaveLength(1)
   await userEvent.click(page.getByRole('link', { name: 'b' }))
   expect(open).toHaveBeenCalledExactlyOnceWith('https://tern.example/x')
 })

@@ -8,6 +8,8 @@ export { amberPillClasses, brandAccentClasses } from './accent-classes.ts'
 export interface AgentMarkdownProps extends Partial<MarkdownOptions> {
   text: string
   streaming?: boolean | undefined
+  /** A person wrote it, so its tags are there to be read. Those of an agent are left out. */
+  isTyped?: boolean | undefined
   className?: string | undefined
 }
 
@@ -27,6 +29,7 @@ const rendererLoaded = import('./markdown-renderer.tsx').then((loaded) => {
 export function AgentMarkdown({
   text,
   streaming = false,
+  isTyped = false,
   className,
   onOpenLink,
   libraryImages,
@@ -55,7 +58,13 @@ export function AgentMarkdown({
   }
   return (
     <MarkdownOptionsContext value={options}>
-      <loaded.RenderedMarkdown text={text} streaming={streaming} hasStreamed={hasStreamed} className={classes} />
+      <loaded.RenderedMarkdown
+        text={text}
+        streaming={streaming}
+        hasStreamed={hasStreamed}
+        isTyped={isTyped}
+        className={classes}
+      />
     </MarkdownOptionsContext>
   )
 }

@@ -60,7 +60,7 @@ function PullRequestChip({ href, link }: { href: string; link: PullRequestLink }
   const details = pullRequests?.(url)
   const status = details && statuses[details.status]
   const title = details?.title ?? link.title
-  const tooltip = [`${owner}/${repo}`, `#${number}`, title, status?.label].filter(Boolean).join(' · ')
+  const tooltip = [`${owner}/${repo}#${number}`, title, status?.label].filter(Boolean).join(' · ')
   return (
     <AgentLink href={href} title={tooltip} className="agent-link-chip">
       <Icon

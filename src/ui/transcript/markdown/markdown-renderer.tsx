@@ -18,7 +18,7 @@ import { arrangeImageRows } from './image-rows.ts'
 import { MarkdownImage } from './markdown-images.tsx'
 import { MarkdownLink } from './markdown-links.tsx'
 import { MarkdownOptionsContext } from './markdown-options.ts'
-import { type ElementProps, markElements, skipHtml } from './markdown-tree.ts'
+import { type ElementProps, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
 
 type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
 
@@ -85,7 +85,9 @@ function withoutOptions(entry: Pluggable): Pluggable {
   }
 }
 
-const remarkPlugins = [...Object.values(defaultRemarkPlugins).map(withoutOptions), skipHtml]
+const remarkPlugins = Object.values(defaultRemarkPlugins).map(withoutOptions)
+const agentPlugins = [...remarkPlugins, skipHtml]
+const personPlugins = [...remarkPlugins, quoteHtml]
 const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
 
 const fadeIn: AnimateOptions = {
@@ -112,10 +114,11 @@ export interface RenderedMarkdownProps {
   streaming: boolean
   /** The text has grown before the reader's eyes. */
   hasStreamed: boolean
+  isTyped: boolean
   className: string
 }
 
-export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, className }: RenderedMarkdownProps) => {
+export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, isTyped, className }: RenderedMarkdownProps) => {
   const isLong = text.length > longText
   // To read a text again as a whole takes time and draws everything anew. Only rows of images need it.
   const keepsBlocks = isLong || (hasStreamed && !text.includes('!['))
@@ -128,7 +131,7 @@ export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, className 
       animated={streaming && !isLong && fadeIn}
       controls={false}
       components={components}
-      remarkPlugins={remarkPlugins}
+      remarkPlugins={isTyped ? personPlugins : agentPlugins}
       rehypePlugins={rehypePlugins}
       className={className}
       aria-busy={streaming}

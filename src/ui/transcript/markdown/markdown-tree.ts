@@ -34,6 +34,22 @@ export function skipHtml() {
   }
 }
 
+const blockParents = new Set(['root', 'blockquote', 'listItem', 'footnoteDefinition'])
+
+/** The HTML that a person writes is there to be read, such as a pasted line or `Array<string>`. */
+export function quoteHtml() {
+  return function visit(parent: SourceNode): void {
+    parent.children = parent.children?.map((child) => {
+      if (child.type !== 'html') {
+        visit(child)
+        return child
+      }
+      const text = { ...child, type: 'text' }
+      return blockParents.has(parent.type) ? { type: 'paragraph', children: [text] } : text
+    })
+  }
+}
+
 export function textOf(node: MarkdownNode): string {
   if (node.type === 'text') return node.value
   return isElement(node) ? node.children.map(textOf).join('') : ''

@@ -146,6 +146,15 @@ test.each<[name: string, messages: PresentedMessage[], rows: string[], isWorking
     true,
   ],
   [
+    'also when only a thread follows them',
+    [
+      says('1', [tool('a', { status: 'unknown' })]),
+      says('2', [tool('b', { thread })], { created_at: '2026-06-14T10:00:00Z' }),
+    ],
+    ['tools[a:running]', '(2)', 'thread[Measure]'],
+    true,
+  ],
+  [
     'an interrupted answer ends its group',
     [says('1', [tool('a')], { interrupted: true }), says('2', [tool('b')])],
     ['tools[a:completed]', 'tools[b:completed]'],
@@ -173,6 +182,14 @@ test('a memo touches only the row whose text streams, also before a queued quest
 
   const answered = memo([messages[0]!, longer, messages[2]!, says('4', [text('Hi')])])
   expect(answered.slice(0, 5).every((row, index) => row === after[index])).toBe(true)
+})
+
+test('a text stops being the one that streams when another follows it', () => {
+  const memo = createRowMemo()
+  const parts = [text('First'), tool('a')]
+  const [before] = memo([says('1', parts, { streaming: true })])
+  const [after] = memo([says('1', [...parts, text('Second')], { streaming: true })])
+  expect(after).not.toBe(before)
 })
 
 test('the agent’s name stands once in each run, a sender’s once in a row', () => {

@@ -37,11 +37,15 @@ function changedTexts(before: Messages, after: Messages): Map<string, PresentedM
   return changed
 }
 
+/** The text that grows while the message streams. */
+const lastText = (message: PresentedMessage) => partsOf(message).findLast(({ type }) => type === 'text')?.id
+
 /** Whether a row shows the same of both: another text elsewhere in the message does not concern it. */
 function isShownAlike(before: PresentedMessage, after: PresentedMessage): boolean {
+  if (before === after) return true
   const { text: _text, parts: _parts, ...earlier } = before
   const { text: _nextText, parts: _nextParts, ...next } = after
-  return keepIfSame(earlier, next) === earlier
+  return keepIfSame(earlier, next) === earlier && lastText(before) === lastText(after)
 }
 
 function withMessage(row: MessageRow, message: PresentedMessage): MessageRow {

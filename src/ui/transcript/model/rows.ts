@@ -228,7 +228,8 @@ function flatten(first: Entry | null, isWorking: boolean): TranscriptRow[] {
       rows.push({ ...row, tools })
     } else rows.push(row)
   }
-  const last = isWorking ? rows.findLastIndex(({ type }) => type === 'tools' || type === 'message') : -1
+  const showsWork = (row: TranscriptRow) => row.type === 'message' || (row.type === 'tools' && row.tools.length > 0)
+  const last = isWorking ? rows.findLastIndex(showsWork) : -1
   return rows.map((row, index) => {
     if (row.type !== 'tools') return row
     const { id, time, tools } = row

@@ -22,7 +22,7 @@ const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 const upwardKeys = new Set(['ArrowUp', 'PageUp', 'Home'])
 
 /** Whether a key would move a caret or a selection rather than scroll. */
-export function isForField({ target }: Event): boolean {
+function isForField({ target }: Event): boolean {
   return (
     target instanceof Element && target.closest('input, textarea, select, [contenteditable], [role=radio]') !== null
   )

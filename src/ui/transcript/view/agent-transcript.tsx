@@ -127,7 +127,7 @@ export function AgentTranscript({
 
   const { viewport, loadOlder } = useOlderHistory({
     firstRowId: blocks[0]?.rows[0]?.row.id,
-    load: hasOlderMessages && !loadingOlder ? onLoadOlder : undefined,
+    load: (hasOlderMessages || olderError) && !loadingOlder ? onLoadOlder : undefined,
   })
   const offersOlder = (hasOlderMessages && !compact) || loadingOlder
   const width = compact ? columnWidth.compact : columnWidth.wide
@@ -164,7 +164,12 @@ export function AgentTranscript({
           {!historical &&
             deviceActivities.map((item) => (
               <AgentSide key={`${item.run_id}:${item.tool_call_id}`}>
-                <LocalDeviceTaskPreview activity={item} reconnecting={reconnecting} onOpenLink={context.onOpenLink} />
+                <LocalDeviceTaskPreview
+                  activity={item}
+                  reconnecting={reconnecting}
+                  onOpenLink={context.onOpenLink}
+                  allowRemoteImages={context.allowRemoteImages}
+                />
               </AgentSide>
             ))}
           {!historical && waiting && <AgentSide>{waiting}</AgentSide>}

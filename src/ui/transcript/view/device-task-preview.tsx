@@ -23,10 +23,16 @@ export interface LocalDeviceTaskPreviewProps {
   activity: DeviceActivity
   reconnecting: boolean
   onOpenLink?: ((url: string) => void) | undefined
+  allowRemoteImages?: boolean | undefined
 }
 
 /** What a program on somebody's computer does for the agent, as it writes. */
-export function LocalDeviceTaskPreview({ activity, reconnecting, onOpenLink }: LocalDeviceTaskPreviewProps) {
+export function LocalDeviceTaskPreview({
+  activity,
+  reconnecting,
+  onOpenLink,
+  allowRemoteImages,
+}: LocalDeviceTaskPreviewProps) {
   const { device_name, provider, status, text, truncated } = activity
   const isRunning = status === 'running'
   const { label, tone } = statuses[status]
@@ -55,7 +61,12 @@ export function LocalDeviceTaskPreview({ activity, reconnecting, onOpenLink }: L
           viewportProps={{ role: 'region', 'aria-label': `Local ${providers[provider]} output preview`, tabIndex: 0 }}
           contentClassName="px-4 pb-3"
         >
-          <AgentMarkdown text={text} onOpenLink={onOpenLink} className="text-ui-compact" />
+          <AgentMarkdown
+            text={text}
+            onOpenLink={onOpenLink}
+            allowRemoteImages={allowRemoteImages}
+            className="text-ui-compact"
+          />
           <Text as="p" size="sm" tone="subtle" className="pt-2">
             {truncated ? 'Preview limit reached. The task result is reported separately.' : 'Local output preview.'}
           </Text>

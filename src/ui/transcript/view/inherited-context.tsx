@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { Button } from '../../kit/button.tsx'
 import { CollapsibleChevron, CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '../../kit/collapsible.tsx'
 import type { PresentedMessage } from '../../workspace-state/conversation/types.ts'
 import { TranscriptBlock } from './transcript-block.tsx'
+import { TranscriptContext, useTranscript } from './transcript-context.ts'
 import { useTranscriptRows } from './use-transcript-rows.ts'
 
 /** What was said in the conversation that this one began from. */
@@ -23,11 +24,16 @@ export function InheritedContext({ messages }: { messages: readonly PresentedMes
 
 function InheritedRows({ messages }: { messages: readonly PresentedMessage[] }) {
   const blocks = useTranscriptRows({ messages, isWorking: false, isLoading: false, isDeferring: false })
+  const context = useTranscript()
+  // All people stand at one side here, so each is named.
+  const withNames = useMemo(() => ({ ...context, viewer: null }), [context])
   return (
-    <div className="border-b border-line-soft pb-4">
-      {blocks.map((block) => (
-        <TranscriptBlock key={block.id} block={block} />
-      ))}
-    </div>
+    <TranscriptContext value={withNames}>
+      <div className="border-b border-line-soft pb-4">
+        {blocks.map((block) => (
+          <TranscriptBlock key={block.id} block={block} />
+        ))}
+      </div>
+    </TranscriptContext>
   )
 }

@@ -4,6 +4,7 @@ import type { MessagePart, TextPart } from '#shared/records/message-part.ts'
 import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { Text } from '../../kit/text.tsx'
 import type { PresentedMessage } from '../../workspace-state/conversation/types.ts'
+import type { FetchMessageImage } from '../images/attachments.tsx'
 import { partsOf } from '../model/rows.ts'
 import { Bubble } from './bubble.tsx'
 import { ConversationNote } from './notes.tsx'
@@ -28,10 +29,10 @@ export interface MessagePartsProps {
 }
 
 export function MessageParts({ message, parts, showImages, incoming = false, bubble = false }: MessagePartsProps) {
-  const { renderAttachments } = useTranscript()
+  const { fetchImage, renderAttachments } = useTranscript()
   const isUser = message.role === 'user'
-  const images = !isUser && showImages ? <AgentImages message={message} /> : null
-  const hasImages = images !== null && Boolean(message.images?.length || message.localImages?.length)
+  const hasImages = !isUser && showImages && Boolean(message.images?.length || message.localImages?.length)
+  const images = hasImages && fetchImage && <AgentImages message={message} fetchImage={fetchImage} />
   const lastText = partsOf(message).findLast(({ type }) => type === 'text')?.id
   const hostViews = showImages && renderAttachments?.(message)
   return (
@@ -50,11 +51,11 @@ export function MessageParts({ message, parts, showImages, incoming = false, bub
             incoming={incoming}
             bubble={bubble}
           >
-            {isLast && hasImages && images}
+            {isLast && images}
           </TextBubble>
         )
       })}
-      {lastText === undefined && hasImages && <Bubble variant="ghost">{images}</Bubble>}
+      {lastText === undefined && images && <Bubble variant="ghost">{images}</Bubble>}
       {!isUser && hostViews}
     </>
   )
@@ -83,11 +84,14 @@ function TextBubble({
 }) {
   const isUser = role === 'user'
   if (isBlank(text) && !children) return null
-  if (role === 'assistant' && id === 'failure') {
+  if (role === 'assistant' && id === 'failure' && !isBlank(text)) {
     return (
-      <Text as="p" role="status" size="body" tone="danger" breakWords>
-        {text}
-      </Text>
+      <>
+        <Text as="p" role="status" size="body" tone="danger" breakWords>
+          {text}
+        </Text>
+        {children}
+      </>
     )
   }
   return (
@@ -96,15 +100,13 @@ function TextBubble({
       align={isUser && !incoming ? 'end' : 'start'}
       className={mergeClassNames(bubbleClass(isUser, incoming, bubble))}
     >
-      {!isBlank(text) && <TranscriptMarkdown text={text} streaming={isStreaming} />}
+      {!isBlank(text) && <TranscriptMarkdown text={text} streaming={isStreaming} isTyped={isUser} />}
       {children && <div className="pt-3 first:pt-0">{children}</div>}
     </Bubble>
   )
 }
 
-function AgentImages({ message }: { message: PresentedMessage }) {
-  const { fetchImage } = useTranscript()
-  if (!fetchImage) return null
+function AgentImages({ message, fetchImage }: { message: PresentedMessage; fetchImage: FetchMessageImage }) {
   const placeholder = (
     <span role="status" aria-label="Loading image" className="shimmer-fill block h-32 w-48 rounded-lg" />
   )

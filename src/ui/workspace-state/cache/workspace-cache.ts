@@ -137,11 +137,12 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     },
     saveAccount: (me) => local.accounts.save({ id: 'me', value: me }),
     async saveSelection(agentId, conversationId = mainConversation) {
-      if (agentId !== null) {
-        const draftId = conversationKey(agentId, conversationId)
-        await local.selections.save({ id: agentId, agentId, conversationId, draftId }, context.guard(agentId))
-      }
-      await local.selections.save({ id: 'workspace', agentId, conversationId })
+      const last = local.selections.save({ id: 'workspace', agentId, conversationId })
+      if (agentId === null) return last
+      const draftId = conversationKey(agentId, conversationId)
+      // Both at once: a later selection must not be overtaken by the rest of this one.
+      const ofAgent = local.selections.save({ id: agentId, agentId, conversationId, draftId }, context.guard(agentId))
+      await Promise.all([last, ofAgent])
     },
     saveActivity: (row, generation) => local.activity.save(row, context.guard(row.id, generation)),
     savePreferences: (notificationsEnabled) => local.preferences.save({ id: 'desktop', notificationsEnabled }),

@@ -3,7 +3,7 @@ import { systemClock } from '#shared/clock.ts'
 import { readAgentPage } from '../cache/pages.ts'
 import { carrySettledRun } from '../conversation/cached-record.ts'
 import { saveQuietly } from './local-save.ts'
-import { loseAgent } from './lose-agent.ts'
+import type { RefuseAgent } from './lose-agent.ts'
 import type { ConversationOpener } from './open-conversation.ts'
 import { isAccessRefused, isDraining, isStarting, refreshFailed } from './refresh-rules.ts'
 import type { ControllerState } from './state.ts'
@@ -18,7 +18,11 @@ export interface FallbackRefresh {
 }
 
 /** Reads the open conversation again while its event stream is quiet. */
-export function createFallbackRefresh(state: ControllerState, { show }: ConversationOpener): FallbackRefresh {
+export function createFallbackRefresh(
+  state: ControllerState,
+  { show }: ConversationOpener,
+  refused: RefuseAgent,
+): FallbackRefresh {
   const { api } = state
 
   function start(): void {
@@ -32,7 +36,7 @@ export function createFallbackRefresh(state: ControllerState, { show }: Conversa
 
   function failed(error: unknown, agentId: string): void {
     const { conversation } = state
-    if (isAccessRefused(error)) loseAgent(state, agentId, error)
+    if (isAccessRefused(error)) void refused(agentId, error)
     else if (isApiStatus(error, 503)) {
       const isUpdating = conversation?.client.getSnapshot().connection === 'updating'
       if (serviceUnavailableCode(error) || !isUpdating) {

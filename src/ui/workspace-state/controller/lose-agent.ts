@@ -15,6 +15,9 @@ async function forget(cache: WorkspaceCache, agentId: string, wasSelected: boole
   }
 }
 
+/** Takes in that the open conversation of the selected agent was refused. */
+export type RefuseAgent = (agentId: string, refusal: unknown) => Promise<void> | void
+
 /** The person may no longer see the agent: it leaves the screen, the history of visits and the cache. */
 export function loseAgent(state: ControllerState, agentId: string, refusal?: unknown): void {
   const wasSelected = state.agentId === agentId

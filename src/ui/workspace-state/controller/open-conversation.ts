@@ -7,7 +7,7 @@ import { followConversationCheckpoints } from '../conversation/follow-checkpoint
 import type { ConversationRecord } from '../conversation/types.ts'
 import { createUsageStore } from '../conversation/usage-store.ts'
 import { saveQuietly } from './local-save.ts'
-import { loseAgent } from './lose-agent.ts'
+import type { RefuseAgent } from './lose-agent.ts'
 import { refreshSucceeded } from './refresh-rules.ts'
 import type { ControllerState, OpenConversation } from './state.ts'
 import type { WorkspaceController } from './types.ts'
@@ -29,6 +29,7 @@ export interface ConversationOpener {
 export function createConversationOpener(
   state: ControllerState,
   send: WorkspaceController['send'],
+  refused: RefuseAgent,
 ): ConversationOpener {
   const { api, bridge } = state
 
@@ -50,7 +51,8 @@ export function createConversationOpener(
       state.held !== null &&
       state.held.key === conversation.restoredKey &&
       state.deliveringKey === null
-    if (!isWaiting || state.getSnapshot().pending || !conversation.client.getSnapshot().canSend) return
+    const { pending, page } = state.getSnapshot()
+    if (!isWaiting || pending || !page?.selected_agent || !conversation.client.getSnapshot().canSend) return
     conversation.restoredKey = null
     try {
       await send()
@@ -112,6 +114,7 @@ export function createConversationOpener(
       // The client takes the snapshot in right after this call.
       onSnapshot() {
         queueMicrotask(() => warm(conversation))
+        void resendRestored(conversation)
         // Following a conversation reads it, which the roster would only learn with its next reload.
         if (cache.agents.get(agentId)?.value.has_unread_updates) cache.agents.utils.refetch().catch(() => undefined)
       },
@@ -123,7 +126,7 @@ export function createConversationOpener(
           throw error
         }
       },
-      revoked: () => loseAgent(state, agentId, probeFailure),
+      revoked: () => void refused(agentId, probeFailure),
       failed: (error) => state.publish({ error: errorText(error, 'Conversation could not be saved locally.') }),
     })
     closing.signal.addEventListener('abort', () => {

@@ -7,8 +7,9 @@ export interface ReplyError {
 
 const limitNotice =
   /^(?:(?:Claude|ChatGPT|Grok|Your provider)’s limit has been reached|(?:Claude|ChatGPT|Grok|The AI service) reached its rate or usage limit)\./
+/** `fetch failed` and `terminated` are what the core's own requests say. */
 const networkSign =
-  /time ?out|timed ?out|aborted|failed to fetch|load failed|network|econn|enotfound|eai_again|socket hang up|could not reconnect|(?:service|temporarily|connection|connection is) unavailable|\b50[234]\b/i
+  /^terminated$|fetch failed|time ?out|timed ?out|aborted|failed to fetch|load failed|network|econn|enotfound|eai_again|socket hang up|could not reconnect|(?:service|temporarily|connection|connection is) unavailable|\b50[234]\b/i
 const sentence = /^[A-Z][^{}[\]<>]*[.!?…]$/
 /** A stack frame, the name of an exception, two words joined by colons, a name in snake case. */
 const technical = /\bat \S+ ?\(|\w+Error\b|\w::\w|\b[a-z]+_[a-z]+_[a-z]+/

@@ -21,6 +21,8 @@ test.each([
   ],
   ["error invoking remote method 'request':  TypeError: Failed to fetch", unreachable, true],
   ['Error: The request timed out', unreachable, true],
+  ['fetch failed', unreachable, true],
+  ['terminated', unreachable, true],
   ['The gateway answered 503.', unreachable, true],
   ['Room 1503 is closed.', 'Room 1503 is closed.', true],
   ['This agent is paused (ask Ada)!', 'This agent is paused (ask Ada)!', true],

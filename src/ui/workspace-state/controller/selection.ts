@@ -9,7 +9,7 @@ import { composerOfDraft, currentDraft, draftFailure } from './composer.ts'
 import { detachCache } from './detach-cache.ts'
 import type { FallbackRefresh } from './fallback-refresh.ts'
 import { saveQuietly } from './local-save.ts'
-import { loseAgent } from './lose-agent.ts'
+import type { RefuseAgent } from './lose-agent.ts'
 import type { ConversationOpener } from './open-conversation.ts'
 import { isAccessRefused, isDraining, isStarting, refreshFailed } from './refresh-rules.ts'
 import { closedScreens } from './snapshot.ts'
@@ -24,6 +24,7 @@ export function createSelection(
   state: ControllerState,
   conversations: ConversationOpener,
   fallback: FallbackRefresh,
+  refused: RefuseAgent,
 ): WorkspaceController['selectAgent'] {
   const { api, history } = state
 
@@ -119,11 +120,7 @@ export function createSelection(
       return
     }
     const refusedId = requestedId ?? state.agentId
-    if (refusedId !== null && isApiStatus(error, 404) && state.getSnapshot().conversationId !== mainConversation) {
-      // It may be the thread alone that is gone. The main conversation tells.
-      return selectAgent(refusedId, { conversationId: mainConversation })
-    }
-    if (refusedId !== null) return loseAgent(state, refusedId, error)
+    if (refusedId !== null) return refused(refusedId, error)
     // The whole workspace is refused.
     state.publish({ ...closeConversation(state), page: null, data: null, error: errorText(error, unreadable) })
     void detachCache(state)
@@ -166,7 +163,11 @@ export function createSelection(
       if (agentId !== null && !reusedPage) saveQuietly(cache.savePage(agentId, page), 'Agent')
       state.publish({ page, pending: false })
       if (!page.selected_agent || agentId === null) {
-        state.publish(closeConversation(state))
+        const draft = currentDraft(state)
+        const closed = closeConversation(state)
+        // The agent stays selected, and so does the message that may still wait in its draft.
+        takeDraft(draft)
+        state.publish(closed)
         return
       }
 

@@ -99,6 +99,46 @@ test('a message without a certain outcome is held, locks the composer, and is se
   expect(textsOf(service, 'agent_a')).toEqual(['Keep me'])
 })
 
+test('a held message outlasts a service that does not show its agent for a moment', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(once('/inputs', () => ({ status: 400 })))
+  workspace.setText('Keep me')
+  await workspace.send()
+  service.play(once('agent=agent_a', () => ({ status: 200, body: { selected_agent: null, agents: [] } })))
+  await workspace.selectAgent('agent_a')
+  expect(workspace.getSnapshot()).toMatchObject({ conversation: null, pending: false })
+  await workspace.selectAgent('agent_b')
+  await workspace.selectAgent('agent_a')
+  await vi.waitFor(() => expect(textsOf(service, 'agent_a')).toEqual(['Keep me']))
+})
+
+test('a held message goes on as soon as the event stream says that the agent takes messages again', async () => {
+  const service = createScriptedService()
+  const first = await open(service)
+  service.play(({ path }) => (path.includes('/inputs') ? { status: 400 } : undefined))
+  first.setText('Keep me')
+  await first.send()
+  await first.dispose()
+  const closed = { ...service.record('agent_a'), can_send: false, can_queue_input: false }
+  service.play(({ path }) => (path.includes('/orlet?') ? { status: 200, body: closed } : undefined))
+  for (const row of service.stored('conversations')) Object.assign(row, { value: closed })
+  const workspace = await open(service)
+  expect(workspace.getSnapshot()).toMatchObject({ held: { text: 'Keep me' }, sending: false })
+  service.emit('agent_a', 'snapshot', service.record('agent_a'))
+  await vi.waitFor(() => expect(textsOf(service, 'agent_a')).toEqual(['Keep me']))
+})
+
+test('a thread that is gone gives way to the main conversation, and its agent stays', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a', { conversationId: 'thread_1' })
+  service.play(({ path }) => (path.includes('conversation_id=thread_1') ? { status: 404 } : undefined))
+  await workspace.refresh()
+  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', pending: false }))
+  expect(workspace.getSnapshot()).toMatchObject({ error: null, page: { selected_agent: { id: 'agent_a' } } })
+})
+
 test('late answers of an agent that was left change nothing', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

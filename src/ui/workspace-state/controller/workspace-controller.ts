@@ -1,4 +1,4 @@
-import { errorText } from '#shared/api-error.ts'
+import { errorText, isApiStatus } from '#shared/api-error.ts'
 import { systemClock } from '#shared/clock.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { createApiClient } from '#ui/api/api-client.ts'
@@ -9,6 +9,7 @@ import { createComposer, isComposerLocked } from './composer.ts'
 import { createDeletion } from './deletion.ts'
 import { detachCache } from './detach-cache.ts'
 import { createFallbackRefresh } from './fallback-refresh.ts'
+import { loseAgent, type RefuseAgent } from './lose-agent.ts'
 import { createNavigationLinkHandler } from './navigation-links.ts'
 import { createOlderMessages } from './older-messages.ts'
 import { createConversationOpener } from './open-conversation.ts'
@@ -33,9 +34,15 @@ export function createWorkspaceController(
 
   const composer = createComposer(state)
   const send = createSend(state, composer.flushDraft, composer.setText)
-  const conversations = createConversationOpener(state, send)
-  const fallback = createFallbackRefresh(state, conversations)
-  const selectAgent = createSelection(state, conversations, fallback)
+  const refused: RefuseAgent = (agentId, refusal) => {
+    const isThread = state.getSnapshot().conversationId !== mainConversation
+    if (!isThread || !isApiStatus(refusal, 404)) return loseAgent(state, agentId, refusal)
+    // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
+    return selectAgent(agentId, { conversationId: mainConversation, recordHistory: false })
+  }
+  const conversations = createConversationOpener(state, send, refused)
+  const fallback = createFallbackRefresh(state, conversations, refused)
+  const selectAgent = createSelection(state, conversations, fallback, refused)
   const screens = createScreens(state)
   const links = createNavigationLinkHandler({
     bridge,

@@ -16,6 +16,7 @@ export function AccountMenu() {
   const { workspace } = useWorkspace()
   const data = useShell((snapshot) => snapshot.data)
   const me = useShell((snapshot) => snapshot.me)
+  const hasFailed = useShell((snapshot) => snapshot.error !== null)
   const preferences = useRow(data?.preferences, 'desktop')
   const openAppearance = useOpenSettings('appearance')
   const [isBusy, setIsBusy] = useState(false)
@@ -39,14 +40,16 @@ export function AccountMenu() {
     void run(() => workspace.signOut(), 'Could not stop this computer’s background service. Try signing out again.')
 
   return (
-    <Menu onOpenChange={(open) => open && setError(null)}>
+    // A failure that comes after the menu was closed is read when it opens again.
+    <Menu onOpenChangeComplete={(open) => open || setError(null)}>
       <MenuTrigger
         render={
           <IconButton
             label={label}
             title={me?.name || me?.email || label}
             data-ui-target="account-menu"
-            disabled={data === null}
+            // Whoever is refused the workspace must still be able to leave it.
+            disabled={data === null && !hasFailed}
             shape="circle"
             icon={
               <Avatar
@@ -79,7 +82,7 @@ export function AccountMenu() {
         <MenuCheckboxItem
           icon={iconRegistry.Bell}
           checked={preferences?.notificationsEnabled ?? false}
-          disabled={isBusy || !pageBridge.notifyAgent}
+          disabled={isBusy || data === null || !pageBridge.notifyAgent}
           closeOnClick={false}
           onCheckedChange={toggleNotifications}
         >

@@ -13,6 +13,7 @@ import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
 import { conversationContentOf } from '../centre-view.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
+import { focusComposer } from './composer-focus.ts'
 import { ConversationComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
 import { OpenConversation } from './open-conversation.tsx'
@@ -62,7 +63,10 @@ function Header() {
   if (!agent || organizationId === null) return <ConversationHeader name="Your Orlets" title={null} />
 
   const isThread = conversationId !== mainConversation
-  const openMain = () => void workspace.selectAgent(agent.id, { conversationId: mainConversation })
+  const openMain = () => {
+    void workspace.selectAgent(agent.id, { conversationId: mainConversation })
+    focusComposer()
+  }
   return (
     <ConversationHeader
       name={agent.name}

@@ -2,6 +2,7 @@ import { AgentAvatar, agentColour } from '../../avatars/agent-avatar.tsx'
 import { AgentConversationPane } from '../../threads/agent-conversation-pane.tsx'
 import { openLink } from '../links/open-link.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
+import { focusComposer } from './composer-focus.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 /** The transcript of the open conversation. It follows the conversation's client by itself. */
@@ -21,8 +22,10 @@ export function OpenConversation() {
   const olderError = useShell((snapshot) => snapshot.olderError)
   if (!agent || !client || !queryClient || organizationId === null || viewerId === null) return null
 
-  const openThread = (agentId: string, threadId: string) =>
+  const openThread = (agentId: string, threadId: string) => {
     void workspace.selectAgent(agentId, { conversationId: threadId })
+    focusComposer()
+  }
 
   return (
     <AgentConversationPane

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { RosterPlacement } from '../../api/api-client.ts'
 import { ConfirmDialog } from '../../common/confirm-dialog.tsx'
 import type { MenuContentProps } from '../../kit/menu.tsx'
@@ -36,6 +36,8 @@ export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }
   const [menu, setMenu] = useState<(Opened & { readonly anchor: MenuContentProps['anchor'] }) | null>(null)
   const [deletion, setDeletion] = useState<Opened | null>(null)
   const [renamed, setRenamed] = useState<ReadonlyMap<string, Renaming>>(new Map())
+  /** The row beside one that was deleted, which takes over the focus. */
+  const neighbourId = useRef<string | null>(null)
   const focusRow = useDelayedFocus(rowOf)
 
   async function copyLink({ id }: MenuAgent) {
@@ -64,6 +66,13 @@ export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }
       setRenamed((agents) => new Map(agents).set(id, { ...agents.get(id)!, hasFailed: true }))
       throw error
     }
+  }
+
+  async function remove({ id }: MenuAgent) {
+    const place = ids.indexOf(id)
+    const neighbour = ids[place + 1] ?? ids[place - 1] ?? null
+    await actions?.remove?.(id)
+    neighbourId.current = neighbour
   }
 
   return {
@@ -126,7 +135,8 @@ export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }
             open={deletion.isOpen}
             onOpenChange={(isOpen) => {
               setDeletion({ ...deletion, isOpen })
-              if (!isOpen) focusRow(deletion.agent.id)
+              if (!isOpen) focusRow(neighbourId.current ?? deletion.agent.id)
+              neighbourId.current = null
             }}
             tone="danger"
             title={`Delete ${deletion.agent.name}?`}
@@ -134,7 +144,7 @@ export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }
             confirmLabel="Delete agent"
             pendingLabel="Deleting…"
             fallbackError="The agent could not be deleted. Try again."
-            onConfirm={() => actions.remove?.(deletion.agent.id)}
+            onConfirm={() => remove(deletion.agent)}
           />
         )}
       </>
