@@ -267,6 +267,17 @@ describe('the view of a conversation', () => {
     expect(rows()).toEqual(confirmed)
   })
 
+  test('shows an input from before a reload once when its message comes before the receipt', () => {
+    const { client } = start()
+    client.restoreDelivery({ ...input, baseline: ['old_1', 'old_2'] })
+    client.submitting(input)
+    client.event({ type: 'message', conversation_id, message: question })
+    const rows = ['old_1', 'old_2', 'optimistic:key_1']
+    expect(client.getCanonicalMessages().map(({ id }) => id)).toEqual(rows)
+    client.accepted(receipt)
+    expect(client.getCanonicalMessages().map(({ id }) => id)).toEqual(rows)
+  })
+
   test('gives a row back when the receipt names another run', () => {
     const { client } = start()
     client.submitting(input)

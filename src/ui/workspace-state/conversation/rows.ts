@@ -67,8 +67,10 @@ function clientOnlyRows({ record, inputs, replies, runs, ids }: ConversationStat
  * A message that was not confirmed before this client was there comes after all that the service has, whenever that is
  * read: it has no place among them yet.
  */
-function isUnplaced({ inputs }: ConversationState, row: PresentedMessage): boolean {
-  return row.run_id === undefined && inputs.values().some(({ isRestored, rowId }) => isRestored && rowId === row.id)
+function isUnplaced({ inputs, ids }: ConversationState, row: PresentedMessage): boolean {
+  // The service's own copy may be there before the receipt; then it has the row, and its place.
+  if (row.run_id !== undefined || ids.isTaken(row.id)) return false
+  return inputs.values().some(({ isRestored, rowId }) => isRestored && rowId === row.id)
 }
 
 const isSamePlace = (before: PresentedMessage, after: PresentedMessage | undefined): boolean =>
