@@ -59,12 +59,12 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
 
   const deliver = (context: Context, id: number | null, message: DownMessage) => {
     const packed = packMessage(message)
-    const isSmall = packed.parts.length === 0 && packed.text.length <= pieceSize
-    const text = isSmall ? packed.text : packMessage(deliveries.add(id, packed)).text
+    const size = packed.parts.reduce((sum, part) => sum + part.byteLength, packed.text.length)
+    const { text, parts } = size <= pieceSize ? packed : packMessage(deliveries.add(id, packed))
     session
       .send('Runtime.callFunctionOn', {
-        functionDeclaration: `function (text) { globalThis.${receiver}?.(text) }`,
-        arguments: [{ value: text }],
+        functionDeclaration: `function (text, bytes) { globalThis.${receiver}?.(text, bytes) }`,
+        arguments: [{ value: text }, { value: Buffer.concat(parts).toString('base64') }],
         uniqueContextId: context.uniqueId,
         silent: true,
       })

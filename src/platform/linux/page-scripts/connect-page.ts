@@ -104,8 +104,8 @@ export function connectPage(
     } else call?.resolve(message.result)
   }
 
-  const receive = (text: string) => {
-    const message = unpack(text) as DownMessage | Delivery
+  const receive = (text: string, bytes: string) => {
+    const message = unpack(text, Uint8Array.fromBase64(bytes)) as DownMessage | Delivery
     if ('address' in message && message.id !== null) {
       const { id } = message
       const fail = (error: Error) => deliver({ id, error: { message: error.message, kind: 'network' } })
