@@ -1,38 +1,25 @@
 /** The application against the stand-in service, as a person would use it. Everything it keeps lies in `.dev/`. */
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
-import { sessionBus } from 'dbus-native'
+import { connectSessionBus } from '#platform/linux/bus.ts'
 import { startPrivateBus } from './private-bus.ts'
 import { runStep } from './run-steps.ts'
 
 const root = resolve(import.meta.dirname, '..')
 const folder = join(root, '.dev')
 
-async function hasSecretService(): Promise<boolean> {
-  const runtimeBus = join(process.env.XDG_RUNTIME_DIR ?? '/nowhere', 'bus')
-  const busAddress =
-    process.env.DBUS_SESSION_BUS_ADDRESS ?? (existsSync(runtimeBus) ? `unix:path=${runtimeBus}` : undefined)
-  if (!busAddress) return false
-  const bus = sessionBus({ busAddress, plainValues: true, timeout: 3000 })
-  bus.connection.on('error', () => undefined)
-  try {
-    const collection = await bus.invoke({
-      destination: 'org.freedesktop.secrets',
-      path: '/org/freedesktop/secrets',
-      interface: 'org.freedesktop.Secret.Service',
-      member: 'ReadAlias',
-      signature: 's',
-      body: ['default'],
-    })
-    return collection !== '/'
-  } catch {
-    return false
-  } finally {
-    bus.connection.stream.destroy()
+async function hasKeyring(): Promise<boolean> {
+  const service = {
+    service: 'org.freedesktop.secrets',
+    path: '/org/freedesktop/secrets',
+    interface: 'org.freedesktop.Secret.Service',
   }
+  const bus = await connectSessionBus().catch(() => null)
+  const collection = await bus?.call(service, 'ReadAlias', 's', ['default']).catch(() => '/')
+  bus?.close()
+  return collection !== undefined && collection !== '/'
 }
 
 // Whatever is missing here is said in one sentence; a stack would only hide it.
@@ -45,7 +32,7 @@ await mkdir(folder, { recursive: true, mode: 0o700 })
 await runStep('npm', ['run', '--silent', 'build'])
 
 const env: NodeJS.ProcessEnv = { ...process.env }
-const bus = (await hasSecretService()) ? null : await startPrivateBus(join(folder, 'keyring'), 'development')
+const bus = (await hasKeyring()) ? null : await startPrivateBus(join(folder, 'keyring'), 'development')
 if (bus) env.DBUS_SESSION_BUS_ADDRESS = bus.address
 
 async function startService(...options: readonly string[]) {

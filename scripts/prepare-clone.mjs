@@ -21,23 +21,7 @@ function isOnPath(program) {
 }
 
 // The same that the application looks for.
-const browsers = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-  'microsoft-edge-stable',
-  'brave-browser',
-  'brave',
-  'vivaldi',
-  'vivaldi-stable',
-  'opera',
-  'ungoogled-chromium',
-  'thorium-browser',
-  'google-chrome-beta',
-  'google-chrome-unstable',
-]
+const browsers = JSON.parse(readFileSync(join(root, 'src/platform/linux/browser-names.json'), 'utf8'))
 
 const needs = [
   { package: 'chromium', isThere: () => Boolean(process.env.QUILLMAR_CHROMIUM) || browsers.some(isOnPath) },

@@ -1,24 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { NotAvailable } from '../contract.ts'
-
-const names = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-  'microsoft-edge-stable',
-  'brave-browser',
-  'brave',
-  'vivaldi',
-  'vivaldi-stable',
-  'opera',
-  'ungoogled-chromium',
-  'thorium-browser',
-  'google-chrome-beta',
-  'google-chrome-unstable',
-]
+import names from './browser-names.json' with { type: 'json' }
 
 export function findExecutable(name: string, searchPath = process.env.PATH ?? ''): string | null {
   const places = isAbsolute(name) ? [name] : searchPath.split(delimiter).map((folder) => join(folder || '.', name))

@@ -18,7 +18,7 @@ export const opener: Opener = {
       child.once('exit', (code) => {
         clearTimeout(timer)
         if (code === 0) resolve()
-        else reject(new Error('The default browser could not be opened'))
+        else reject(new Error('The default browser could not be opened.'))
       })
     })
   },

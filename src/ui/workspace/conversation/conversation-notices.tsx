@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useState, useSyncExternalStore } from 'react'
 import { describeReplyError } from '../../workspace-state/controller/reply-error.ts'
+import { linkFailure } from '../links/open-link.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { AgentUpdatingStatus } from './agent-starting.tsx'
 import { focusComposer } from './composer-focus.ts'
@@ -13,6 +14,7 @@ export function ConversationNotices() {
     <div className="pointer-events-none absolute inset-x-0 top-14 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2">
       <AgentUpdatingStatus isUpdating={isUpdating} />
       <ConversationError />
+      <LinkFailure />
       <UsageNotice />
       <DeletionCleanup />
     </div>
@@ -45,6 +47,11 @@ function ConversationError() {
       onDismiss={dismiss}
     />
   )
+}
+
+function LinkFailure() {
+  const message = useSyncExternalStore(linkFailure.subscribe, linkFailure.getSnapshot)
+  return message !== null && <ConversationNotice message={message} onDismiss={() => linkFailure.set(null)} />
 }
 
 /** What is left of an agent that was deleted is being removed from this computer. */

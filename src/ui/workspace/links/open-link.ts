@@ -1,6 +1,14 @@
+import { errorText } from '#shared/api-error.ts'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { pageBridge } from '../../common/page-bridge.ts'
 
-/** Opens an address in the person's browser. One that the core refuses stays closed. */
+/** Why the last link stayed closed. */
+export const linkFailure = createSnapshotStore<string | null>(null)
+
+/** Opens an address in the person's browser. */
 export function openLink(url: string): void {
-  pageBridge.openExternal?.(url).catch(() => undefined)
+  linkFailure.set(null)
+  pageBridge
+    .openExternal?.(url)
+    .catch((error: unknown) => linkFailure.set(errorText(error, 'The link could not be opened.')))
 }
