@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { createInterface } from 'node:readline'
+import { whenKeyringIsServed } from '#platform/linux/testing/keyring-served.ts'
 
 export interface PrivateBus {
   readonly address: string
@@ -27,5 +28,6 @@ export async function startPrivateBus(keyringFolder: string, password: string): 
     createInterface({ input: bus.stdout }).once('line', resolve)
   })
   bus.stdin.on('error', () => undefined)
+  await whenKeyringIsServed(address)
   return { address, close: () => bus.stdin.end() }
 }

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { whenKeyringIsServed } from './keyring-served.ts'
 
 export interface PrivateBus {
   readonly address: string
@@ -31,6 +32,7 @@ export async function startPrivateBus(dataFolder?: string): Promise<PrivateBus> 
       })
       keyring.stdin.end('test')
       await once(keyring, 'exit')
+      await whenKeyringIsServed(address)
     },
     async stop() {
       if (bus.exitCode === null && bus.signalCode === null) {
