@@ -28,6 +28,8 @@ export default defineConfig({
           include: ['src/**/*.browser.test.{ts,tsx}'],
           // Patience costs nothing when all is well, and a busy machine draws slowly.
           testTimeout: 60_000,
+          // Pages that run side by side take the browser's focus from each other now and then.
+          retry: 2,
           expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
