@@ -1,11 +1,11 @@
 import type { Subscribe } from '../contract.ts'
 import { createEvent } from '../event.ts'
 
-/** Carries whole messages, in order. */
+/** Carries whole messages, in order. Bytes may be sent as they are and arrive as base64. */
 export interface MessageLink {
-  send(text: string): void
+  send(message: object): void
   close(): void
-  readonly onMessage: Subscribe<string>
+  readonly onMessage: Subscribe<unknown>
   readonly onClosed: Subscribe
 }
 
@@ -91,7 +91,7 @@ export function connectDevTools(link: MessageLink): DevToolsConnection {
             reject(error)
           },
         })
-        link.send(JSON.stringify({ id, method, params, sessionId }))
+        link.send({ id, method, params, sessionId })
       })
     },
     on<Params>(method: string, listener: (params: Params) => void) {
@@ -103,8 +103,8 @@ export function connectDevTools(link: MessageLink): DevToolsConnection {
     abandon: (reason) => abandon(reason, (call) => call.sessionId === sessionId),
   })
 
-  link.onMessage((text) => {
-    const message = JSON.parse(text) as Message
+  link.onMessage((received) => {
+    const message = received as Message
     if (message.id !== undefined) {
       const call = waiting.get(message.id)
       waiting.delete(message.id)

@@ -1,23 +1,29 @@
 import type { Readable, Writable } from 'node:stream'
 import { createEvent } from '../event.ts'
+import { createMessageWriter, headLength, readMessage } from './cbor.ts'
 import type { MessageLink } from './connection.ts'
 
-/** Messages end with a zero byte. */
+/** For a browser started with `--remote-debugging-pipe=cbor`, which takes large files in half the time of text. */
 export function pipeLink(output: Writable, input: Readable): MessageLink {
-  const message = createEvent<string>()
+  const message = createEvent<unknown>()
   const closed = createEvent()
+  const writer = createMessageWriter()
   let unfinished: Buffer[] = []
+  let arrived = 0
 
   input.on('data', (chunk: Buffer) => {
-    let start = 0
-    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-      const last = chunk.subarray(start, end)
-      const text = unfinished.length === 0 ? last.toString() : Buffer.concat([...unfinished, last]).toString()
-      unfinished = []
-      start = end + 1
-      message.raise(text)
+    unfinished.push(chunk)
+    arrived += chunk.length
+    for (;;) {
+      if (arrived < headLength) return
+      if (unfinished[0]!.length < headLength) unfinished = [Buffer.concat(unfinished)]
+      const end = headLength + unfinished[0]!.readUInt32BE(headLength - 4)
+      if (arrived < end) return
+      const whole = unfinished.length === 1 ? unfinished[0]! : Buffer.concat(unfinished)
+      arrived -= end
+      unfinished = arrived > 0 ? [whole.subarray(end)] : []
+      message.raise(readMessage(whole.subarray(0, end)))
     }
-    if (start < chunk.length) unfinished.push(chunk.subarray(start))
   })
   input.on('close', () => closed.raise())
   // Either end may break when the browser is killed; the closed input reports it.
@@ -25,7 +31,7 @@ export function pipeLink(output: Writable, input: Readable): MessageLink {
   output.on('error', () => undefined)
 
   return {
-    send: (text) => void output.write(`${text}\0`),
+    send: (sent) => void output.write(writer.write(sent)),
     close() {
       output.end()
       input.destroy()

@@ -26,7 +26,7 @@ function switches(options: ChromiumOptions): string[] {
   return [
     `--app=${options.startPage}`,
     `--user-data-dir=${options.profileFolder}`,
-    '--remote-debugging-pipe',
+    '--remote-debugging-pipe=cbor',
     // Otherwise it would ask the person for a keyring of its own.
     '--password-store=basic',
     `--class=${options.windowClass}`,

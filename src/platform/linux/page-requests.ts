@@ -35,7 +35,7 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
       requestId,
       responseCode: status,
       responseHeaders: Object.entries(fields).map(([name, value]) => ({ name, value })),
-      body: body.toBase64(),
+      body,
     })
 
   const refuse = (requestId: string) => session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
