@@ -25,6 +25,8 @@ const filesLast: Plugin = {
       const formatting = Object.keys(bundle ?? {}).find((file) => /markdown-renderer.*\.js$/.test(file))
       const files = html.match(/<link rel="(?:stylesheet|modulepreload)".*?>|<script type="module".*?<\/script>/g) ?? []
       const ordered = files.toSorted((a, b) => Number(b.includes('stylesheet')) - Number(a.includes('stylesheet')))
+      const early = Object.keys(bundle ?? {}).find((file) => /early-.*\.js$/.test(file))
+      if (early) ordered.unshift(`<script type="module" crossorigin src="/${early}"></script>`)
       if (formatting) ordered.push(`<link rel="modulepreload" crossorigin href="/${formatting}">`)
       const rest = files.reduce((text, file) => text.replace(new RegExp(`\\s*${RegExp.escape(file)}`), ''), html)
       return rest.replace('</body>', `  ${ordered.join('\n    ')}\n  </body>`)
@@ -43,6 +45,9 @@ export default defineConfig({
     emptyOutDir: true,
     assetsInlineLimit: 0,
     // The page reads its files side by side, each on a thread of its own, so one large one would keep it waiting.
-    rolldownOptions: { output: { codeSplitting: { groups: firstLibraries } } },
+    rolldownOptions: {
+      input: ['src/ui/index.html', 'src/ui/early.ts'].map((file) => resolve(import.meta.dirname, file)),
+      output: { codeSplitting: { groups: firstLibraries } },
+    },
   },
 })

@@ -25,7 +25,10 @@ const isRowList = (value: unknown): value is CacheRow[] =>
 
 function checkRequest(value: unknown): CacheRequest {
   if (isObject(value) && typeof value.collection === 'string' && isSafeCount(value.version)) {
-    const isLoad = value.kind === 'load' && (value.mode === 'sync-present' || value.mode === 'sync-absent')
+    const isLoad =
+      value.kind === 'load' &&
+      (value.mode === 'sync-present' || value.mode === 'sync-absent') &&
+      (value.ids === undefined || isTextList(value.ids))
     const isWrite =
       value.kind === 'write' && isRowList(value.put) && isTextList(value.remove) && typeof value.replace === 'boolean'
     if (isLoad || isWrite) return value as unknown as CacheRequest
@@ -33,7 +36,7 @@ function checkRequest(value: unknown): CacheRequest {
   throw new Error('Invalid cache request')
 }
 
-async function load(driver: CacheDriver, { collection, version, mode }: CacheLoadRequest): Promise<CacheRow[]> {
+async function load(driver: CacheDriver, { collection, version, mode, ids }: CacheLoadRequest): Promise<CacheRow[]> {
   return driver.transaction(async () => {
     const others = await driver.query('SELECT 1 FROM rows WHERE collection = ? AND version <> ? LIMIT 1', [
       collection,
@@ -44,7 +47,10 @@ async function load(driver: CacheDriver, { collection, version, mode }: CacheLoa
       if (mode !== 'sync-present') throw new Error(`The cached ${collection} belong to another version of Quillmar.`)
       await driver.run('DELETE FROM rows WHERE collection = ?', [collection])
     }
-    const rows = await driver.query<{ value: string }>('SELECT value FROM rows WHERE collection = ?', [collection])
+    const rows = await driver.query<{ value: string }>(
+      `SELECT value FROM rows WHERE collection = ? ${ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''}`,
+      ids ? [collection, JSON.stringify(ids)] : [collection],
+    )
     return rows.map((row) => JSON.parse(row.value) as CacheRow)
   })
 }

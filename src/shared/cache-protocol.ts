@@ -15,6 +15,8 @@ export interface CacheLoadRequest {
   readonly collection: string
   readonly version: number
   readonly mode: CacheMode
+  /** Only these rows. */
+  readonly ids?: readonly string[]
 }
 
 export interface CacheWriteRequest {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { earlyReads } from './early.ts'
 import { WorkspaceEntry } from './workspace/workspace-entry.tsx'
 import type { ActivityRuntime, WorkspaceController } from './workspace-state/controller/types.ts'
 import { createWorkspaceController } from './workspace-state/controller/workspace-controller.ts'
@@ -15,7 +16,11 @@ const activityRuntime: ActivityRuntime = {
 
 function createController(): WorkspaceController {
   if (!globalThis.quillmar) throw new Error('The page runs outside of the application')
-  return createWorkspaceController(globalThis.quillmar, { activityRuntime })
+  return createWorkspaceController(globalThis.quillmar, {
+    activityRuntime,
+    whenIdle: () => new Promise((resolve) => requestIdleCallback(() => resolve(), { timeout: 1000 })),
+    ...(earlyReads && { persistence: earlyReads.persistence }),
+  })
 }
 
 /** The page's one workspace, for as long as it is shown. */

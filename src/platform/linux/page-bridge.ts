@@ -45,8 +45,12 @@ type Header = { readonly id: number } & (
 
 const binding = 'desktopRuntimeCall'
 const receiver = 'desktopRuntimeReceive'
-/** Larger messages go in pieces: one large message takes several times as long, and over 100 MB break the pipe. */
+/** Larger messages to the core go in pieces: one large one takes several times as long. */
 const pieceSize = 192 * 1024
+/** The page fetches larger messages: the browser compiles what it is sent directly. */
+const largestDirect = 96 * 1024
+/** Over 100 MB at once break the pipe. */
+const fetchedPieceSize = 768 * 1024
 const largestUpload = 512 * 1024 * 1024
 
 export function createPageBridge({ session, pageId, pageOrigin, deliveries }: PageBridgeOptions): PageBridge {
@@ -60,7 +64,7 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
   const deliver = (context: Context, id: number | null, message: DownMessage) => {
     const packed = packMessage(message)
     const size = packed.parts.reduce((sum, part) => sum + part.byteLength, packed.text.length)
-    const { text, parts } = size <= pieceSize ? packed : packMessage(deliveries.add(id, packed))
+    const { text, parts } = size <= largestDirect ? packed : packMessage(deliveries.add(id, packed))
     session
       .send('Runtime.callFunctionOn', {
         functionDeclaration: `function (text, bytes) { globalThis.${receiver}?.(text, bytes) }`,
@@ -162,7 +166,7 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
 
   return {
     install(script) {
-      const connection: PageConnection = { pageOrigin, binding, receiver, pieceSize }
+      const connection: PageConnection = { pageOrigin, binding, receiver, pieceSize, fetchedPieceSize }
       const install = `(transport) => (${String(script.install)})(transport, ${JSON.stringify(script.start ?? null)})`
       const parts = [JSON.stringify(connection), String(packMessage), String(unpackMessage), install]
       return Promise.all([

@@ -85,22 +85,21 @@ export function createAppearanceApplier({
     const { settings, scheme } = store.getSnapshot()
     const palette = settings.theme[scheme]
     const root = document.documentElement
-    withoutTransitions(() => {
-      root.classList.toggle('dark', scheme === 'dark')
-      root.style.colorScheme = scheme
-      root.dataset.translucentSidebar = String(settings.translucent)
-      for (const [name, value] of [...schemeSwitchVariables[scheme], ...paletteVariables(palette)]) {
-        root.style.setProperty(name, value)
-      }
-    })
+    root.classList.toggle('dark', scheme === 'dark')
+    root.style.colorScheme = scheme
+    root.dataset.translucentSidebar = String(settings.translucent)
+    for (const [name, value] of [...schemeSwitchVariables[scheme], ...paletteVariables(palette)]) {
+      root.style.setProperty(name, value)
+    }
     void updateWindow(scheme, palette)
   }
 
-  const unsubscribe = store.subscribe(apply)
+  const unsubscribe = store.subscribe(() => withoutTransitions(apply))
   disposal.signal.addEventListener('abort', unsubscribe)
   systemDarkQuery.addEventListener('change', () => store.systemChanged(systemDarkQuery.matches), {
     signal: disposal.signal,
   })
+  // Nothing is drawn yet that could fade.
   apply()
 
   return {

@@ -12,6 +12,7 @@ export interface PageConnection {
   readonly binding: string
   readonly receiver: string
   readonly pieceSize: number
+  readonly fetchedPieceSize: number
 }
 
 /** From the core to the page: an answer, or an event. */
@@ -39,7 +40,7 @@ export function connectPage(
   unpack: typeof unpackMessage,
   install: (transport: Transport) => void,
 ): void {
-  const { pieceSize } = connection
+  const { pieceSize, fetchedPieceSize } = connection
   const scope = globalThis as unknown as Record<string, unknown>
   const post = scope[connection.binding] as (text: string) => void
   delete scope[connection.binding]
@@ -75,8 +76,8 @@ export function connectPage(
     const fetchRest = async () => {
       while (next < length) {
         const start = next
-        next += pieceSize
-        const response = await fetchPiece(`${address}?${start}-${Math.min(start + pieceSize, length)}`)
+        next += fetchedPieceSize
+        const response = await fetchPiece(`${address}?${start}-${Math.min(start + fetchedPieceSize, length)}`)
         if (!response.ok) throw new Error('The answer was lost')
         whole.set(new Uint8Array(await response.arrayBuffer()), start)
       }

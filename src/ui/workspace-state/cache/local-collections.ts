@@ -2,13 +2,22 @@ import { BasicIndex, type Collection, createCollection } from '@tanstack/db'
 import type { CacheMode } from '#shared/cache-protocol.ts'
 import type { Me } from '#ui/api/records.ts'
 import type { CacheContext } from './context.ts'
-import { applyChanges, byId, type RowChanges, storedChange, type SyncRun, writeRows } from './sync-run.ts'
+import { type LocalTable, localTables, schemaVersion } from './local-tables.ts'
+import {
+  applyChanges,
+  byId,
+  changesBetween,
+  type RowChanges,
+  storedChange,
+  type SyncRun,
+  writeRows,
+} from './sync-run.ts'
 import type * as Rows from './types.ts'
-
-const schemaVersion = 1
 
 export interface LocalRows<T extends Rows.Row> {
   readonly collection: Collection<T, string>
+  /** Shows these of the stored rows; the others follow with `ready`. */
+  open(ids: readonly string[]): Promise<void>
   /** Loads the stored rows if that has not been done, also after a failure. */
   ready(): Promise<void>
   /** Members that are left out keep their stored values. `isCurrent` is asked again after each wait. */
@@ -30,7 +39,9 @@ function createLocalRows<T extends Rows.Row>(
 ): LocalRows<T> {
   let run: SyncRun<T> | undefined
   let shown = new Map<string, T>()
-  let stored = new Map<string, T>()
+  let stored: Map<string, T> = new Map()
+  /** Some rows are shown, and the others not yet asked for. */
+  let isPartial = false
 
   const show = (changes: RowChanges<T>) => {
     if (!run) return
@@ -42,9 +53,9 @@ function createLocalRows<T extends Rows.Row>(
     try {
       const rows = ((await persistence?.load(id, schemaVersion, mode)) ?? []) as readonly T[]
       if (run !== current) return
-      stored = byId(rows)
-      shown = new Map()
-      show(stored)
+      // Rows that were opened before stay the same to whoever compares them.
+      stored = new Map([...byId(rows), ...shown])
+      show(changesBetween(shown, stored))
       current.markReady()
     } catch (error) {
       if (run === current) current.fail(error)
@@ -62,7 +73,8 @@ function createLocalRows<T extends Rows.Row>(
       sync(parameters) {
         if (isDisposed()) return parameters.markReady()
         run = parameters
-        void load(parameters)
+        shown = new Map()
+        if (!isPartial) void load(parameters)
         return () => {
           if (run === parameters) run = undefined
         }
@@ -84,7 +96,12 @@ function createLocalRows<T extends Rows.Row>(
     }
   }
 
-  const ready = () => (collection.status === 'error' ? collection.reload() : collection.preload())
+  async function ready(): Promise<void> {
+    if (collection.status === 'error') return collection.reload()
+    if (isPartial && run) void load(run)
+    isPartial = false
+    await collection.preload()
+  }
 
   async function removeWhere(matches: (row: T) => boolean): Promise<void> {
     if (!isDisposed() && !collection.isReady()) await ready()
@@ -93,15 +110,30 @@ function createLocalRows<T extends Rows.Row>(
     if (found.length > 0) await change(new Map(found.map((row) => [row.id, undefined])))
   }
 
+  /** Whether a save of these members would change nothing, here or on disk. */
+  const isStored = (row: Partial<T> & Rows.Row) =>
+    [shown, stored].every((rows) => {
+      const known = rows.get(row.id)
+      return known && Object.entries(row).every(([name, value]) => known[name as keyof T] === value)
+    })
+
   return {
     collection,
     ready,
+    async open(ids) {
+      isPartial ||= !run
+      collection.startSyncImmediate()
+      const current = run
+      // What cannot be read here fails again in `ready`, which reports it.
+      const rows = (await persistence?.load(id, schemaVersion, mode, ids).catch(() => [])) ?? []
+      if (run === current && !collection.isReady()) show(byId(rows as readonly T[]))
+    },
     removeWhere,
     remove: (...ids) => removeWhere((row) => ids.includes(row.id)),
     async save(row, isCurrent = () => true) {
       // Without a wait where none is needed: the row shows before the caller goes on.
       if (!isDisposed() && isCurrent() && !collection.isReady()) await ready()
-      if (isDisposed() || !isCurrent()) return
+      if (isDisposed() || !isCurrent() || isStored(row)) return
       await change(new Map([[row.id, { ...shown.get(row.id), ...plainRow(row) } as T]]))
     },
   }
@@ -116,7 +148,7 @@ interface AvatarKeyRow extends Rows.Row {
   readonly agentId: string
 }
 
-interface LocalRowTypes {
+interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
   pages: Rows.PageRow
   conversations: Rows.ConversationRow
   accounts: Rows.ValueRow<Me>
@@ -137,31 +169,9 @@ interface LocalRowTypes {
   avatarKeys: AvatarKeyRow
 }
 
-/** The ids are those of the cache file. Only what the service can send again may be dropped with an old schema. */
-const localCollections: { readonly [Name in keyof LocalRowTypes]: readonly [id: string, mode: CacheMode] } = {
-  pages: ['pages', 'sync-present'],
-  conversations: ['conversations', 'sync-present'],
-  accounts: ['accounts', 'sync-present'],
-  selections: ['selections', 'sync-absent'],
-  drafts: ['drafts', 'sync-absent'],
-  activity: ['activity', 'sync-absent'],
-  preferences: ['preferences', 'sync-absent'],
-  creationDrafts: ['creation-drafts', 'sync-absent'],
-  workspaces: ['workspace-views', 'sync-absent'],
-  activityThreads: ['activity-threads', 'sync-present'],
-  activityPullRequests: ['activity-pull-requests', 'sync-present'],
-  computeViews: ['compute-views', 'sync-absent'],
-  instructionsDrafts: ['instruction-drafts', 'sync-absent'],
-  storeDrafts: ['store-drafts', 'sync-absent'],
-  panelWidths: ['panel-widths', 'sync-absent'],
-  browserRecents: ['browser-recents', 'sync-absent'],
-  remoteBrowserTabs: ['remote-browser-tabs', 'sync-absent'],
-  avatarKeys: ['avatar-keys', 'sync-absent'],
-}
-
 export type LocalCollections = { readonly [Name in keyof LocalRowTypes]: LocalRows<LocalRowTypes[Name]> }
 
 export function createLocalCollections(context: CacheContext): LocalCollections {
-  const made = Object.entries(localCollections).map(([name, [id, mode]]) => [name, createLocalRows(context, id, mode)])
+  const made = Object.entries(localTables).map(([name, [id, mode]]) => [name, createLocalRows(context, id, mode)])
   return Object.fromEntries(made) as LocalCollections
 }

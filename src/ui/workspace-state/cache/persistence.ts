@@ -37,9 +37,9 @@ export function createCacheBridgePersistence(
   const writesOf = (collection: string) => queues.getOrInsertComputed(collection, createSerialQueue)
 
   return {
-    async load(collection, version, mode) {
+    async load(collection, version, mode, ids) {
       await writesOf(collection).idle()
-      return send({ kind: 'load', collection, version, mode })
+      return send({ kind: 'load', collection, version, mode, ...(ids && { ids }) })
     },
     async write(collection, version, { put = [], remove = [], replace = false }) {
       await writesOf(collection).run(() => send({ kind: 'write', collection, version, put, remove, replace }))

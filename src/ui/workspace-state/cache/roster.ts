@@ -1,4 +1,4 @@
-import { createLiveQueryCollection, createTransaction, eq, type Transaction } from '@tanstack/db'
+import { createTransaction, type Transaction } from '@tanstack/db'
 import { conversationKey } from '#shared/keys.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
@@ -6,6 +6,7 @@ import type { RosterPlacement } from '#ui/api/api-client.ts'
 import type { CacheContext } from './context.ts'
 import type { LocalRows } from './local-collections.ts'
 import { reorderRoster } from './roster-moves.ts'
+import { createRosterRows } from './roster-rows.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
 import type { ActivityRow, AgentRow, RosterRow, RowCollection } from './types.ts'
 
@@ -41,18 +42,7 @@ export function createRoster(context: CacheContext, activity: LocalRows<Activity
     },
   })
 
-  const roster = createLiveQueryCollection({
-    id: 'roster',
-    gcTime: 0,
-    getKey: (row: RosterRow) => row.id,
-    query: (query) =>
-      query
-        .from({ agent: agents.collection })
-        .leftJoin({ activity: activity.collection }, ({ agent, activity: known }) => eq(agent.id, known.id))
-        .orderBy(({ agent }) => agent.position)
-        .select(({ agent, activity: known }) => ({ id: agent.id, agent: agent.value, activity: known })),
-  })
-  context.onDispose(() => roster.cleanup())
+  const roster = createRosterRows(context, agents.collection, activity.collection)
 
   const calls = createSerialQueue()
   // Holds the order that the person made until the service has it. It is never committed, only dropped.
@@ -90,15 +80,11 @@ export function createRoster(context: CacheContext, activity: LocalRows<Activity
 
   return {
     agents,
-    roster: roster as unknown as RowCollection<RosterRow>,
+    roster,
 
     start() {
-      // Without an end: the cleanup of the collections takes both away.
+      // Without an end: the cleanup of the collections takes it away.
       roster.subscribeChanges(() => undefined)
-      // A query does not get over a failed first load of its source by itself.
-      agents.collection.on('status:ready', () => {
-        if (roster.status === 'error') roster.reload().catch(() => undefined)
-      })
     },
 
     async moveAgent(agentId, placement) {

@@ -20,8 +20,8 @@ export interface ServerRows<T extends Row> {
   readonly collection: Collection<T, string, ServerCollection<T>['utils']>
   /** As last known, also while nobody reads the collection. */
   rows(): readonly T[]
-  /** Starts the collection and settles when it shows what was stored. */
-  restored(): Promise<void>
+  /** Starts the collection and gives what was stored once it shows. */
+  restored(): Promise<readonly T[]>
   /** Takes in what the service answered to a change. */
   write(change: (rows: readonly T[]) => readonly T[]): void
   /** Reads the service again; fails when that fails. */
@@ -213,6 +213,7 @@ export function createServerRows<T extends Row>(
     async restored() {
       collection.startSyncImmediate()
       await restored
+      return rows()
     },
     write,
     async refetch() {

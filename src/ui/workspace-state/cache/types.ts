@@ -72,7 +72,8 @@ export interface ServerCollection<T extends Row> extends RowCollection<T> {
 
 /** Where the rows of one scope are kept. What is written later arrives later. */
 export interface CachePersistence {
-  load(collection: string, version: number, mode: CacheMode): Promise<readonly Row[]>
+  /** With `ids`, only these rows. */
+  load(collection: string, version: number, mode: CacheMode, ids?: readonly string[]): Promise<readonly Row[]>
   write(
     collection: string,
     version: number,
@@ -348,7 +349,9 @@ export interface FirstMessage {
 export interface WorkspaceCache {
   readonly queryClient: QueryClient
   readonly disposed: boolean
-  /** Reads the stored rows, then starts to read the agents from the service. */
+  /** Reads the stored rows that the last view needs, then starts to read the agents from the service. */
+  showLastView(): Promise<void>
+  /** Reads all stored rows. Before, only the pages and conversations of the last view are there. */
   hydrate(): Promise<void>
   dispose(): Promise<void>
 

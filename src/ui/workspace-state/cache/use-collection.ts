@@ -29,15 +29,28 @@ export function useRow<T extends Row>(collection: Maybe<RowCollection<T>>, id: M
 
 /** All rows, live and in the order of the collection. The same list until one of them changes. */
 export function useRows<T extends Row>(collection: Maybe<RowCollection<T>>): readonly T[] {
-  const read = useMemo(() => {
+  const subscribeRows = useSubscribe(collection)
+  const [subscribe, read] = useMemo(() => {
     let rows: readonly T[] = noRows
-    return () => {
+    // Reading a long collection takes a while, and a screen asks several times for each change.
+    let isStale = true
+    const follow = (onChange: () => void) => {
+      isStale = true
+      return subscribeRows(() => {
+        isStale = true
+        onChange()
+      })
+    }
+    const current = () => {
+      if (!isStale) return rows
+      isStale = false
       const next = collection?.toArray ?? noRows
       if (next.length !== rows.length || next.some((row, index) => row !== rows[index])) rows = next
       return rows
     }
-  }, [collection])
-  return useSyncExternalStore(useSubscribe(collection), read)
+    return [follow, current] as const
+  }, [collection, subscribeRows])
+  return useSyncExternalStore(subscribe, read)
 }
 
 export function useRoster(cache: Maybe<WorkspaceCache>): readonly RosterRow[] {

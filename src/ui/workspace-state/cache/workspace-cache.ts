@@ -10,6 +10,7 @@ import { type AgentCollections, createForgetAgent } from './forget-agent.ts'
 import { createGenerations } from './generations.ts'
 import { createAvatars } from './images.ts'
 import { createInspector } from './inspector.ts'
+import { openLastView } from './local-tables.ts'
 import { createLocalCollections } from './local-collections.ts'
 import { createRoster } from './roster.ts'
 import { createStore } from './store.ts'
@@ -55,6 +56,7 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
   const views = createGenerations()
   const activities = createGenerations()
   const ends: (() => Promise<void>)[] = []
+  let isStarted = false
   let isDisposed = false
 
   const context: CacheContext = {
@@ -91,6 +93,18 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
   const teamApps = new Map<string | null, ServerCollection<ValueRow<TeamAppsValue>>>()
   const icons = new Map<string, ServerCollection<ImageRow>>()
 
+  async function showLastView(): Promise<void> {
+    if (isStarted) return
+    await openLastView(async (table, ids) => {
+      if (table === 'agents') return agents.restored()
+      await (ids ? local[table].open(ids) : local[table].ready())
+      return local[table].collection.toArray
+    })
+    if (isDisposed || isStarted) return
+    isStarted = true
+    start()
+  }
+
   return {
     queryClient,
     get disposed() {
@@ -113,11 +127,10 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     browserRecents: local.browserRecents.collection,
     remoteBrowserTabs: local.remoteBrowserTabs.collection,
 
+    showLastView,
     async hydrate() {
-      const { avatarKeys: _, ...needed } = local
-      // The stored roster too, so that it shows together with the conversation.
-      await Promise.all([...Object.values(needed).map((rows) => rows.ready()), agents.restored()])
-      if (!isDisposed) start()
+      await showLastView()
+      await Promise.all([local.pages.ready(), local.conversations.ready()])
     },
 
     viewGeneration: views.of,

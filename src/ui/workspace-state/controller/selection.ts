@@ -1,9 +1,10 @@
 import { errorText, isApiStatus } from '#shared/api-error.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import type { AgentsPage } from '#ui/api/records.ts'
+import { rosterPage } from '../cache/local-tables.ts'
 import { readAgentPage } from '../cache/pages.ts'
 import type { DraftRecord } from '../cache/types.ts'
-import { cacheableConversation, carrySettledRun } from '../conversation/cached-record.ts'
+import { carrySettledRun } from '../conversation/cached-record.ts'
 import { closeConversation } from './close-conversation.ts'
 import { composerOfDraft, currentDraft, draftFailure } from './composer.ts'
 import { detachCache } from './detach-cache.ts'
@@ -16,8 +17,6 @@ import { closedScreens } from './snapshot.ts'
 import type { ControllerState } from './state.ts'
 import type { ComposerValues, WorkspaceController, WorkspaceSnapshot } from './types.ts'
 
-/** The cached page without an agent, and the query that reads it. */
-const rosterPage = 'roster'
 const unreadable = 'Could not refresh cached agents.'
 
 export function createSelection(
@@ -71,7 +70,7 @@ export function createSelection(
       pending: !cachedPage,
       error: null,
     })
-    const cached = key === null ? null : cacheableConversation(cache?.conversations.get(key)?.value)
+    const cached = key === null ? undefined : cache?.conversations.get(key)?.value
     if (cached) conversations.open(cached)
     state.sync?.viewChanged()
     return selection

@@ -2,6 +2,7 @@ import type { SessionSnapshot } from '#bridge/records.ts'
 import { errorText, TavApiError } from '#shared/api-error.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import type { Me } from '#ui/api/records.ts'
+import { rosterPage } from '../cache/local-tables.ts'
 import { createCacheBridgePersistence } from '../cache/persistence.ts'
 import type { CachePersistence, WorkspaceCache } from '../cache/types.ts'
 import { createWorkspaceCache } from '../cache/workspace-cache.ts'
@@ -89,18 +90,23 @@ export function createSessionFollower(
     const persistence = persistenceOf(cacheScopeKey(userId, organizationId))
     const cache = createWorkspaceCache({ api, organizationId, persistence })
     state.cache = cache
-    await cache.hydrate()
+    await cache.showLastView()
     if (!isCurrent()) return
     state.publish({
       session,
       data: cache,
       organizationId,
       me: cache.accounts.get('me')?.value ?? null,
-      page: cache.pages.get('roster')?.value ?? null,
+      page: cache.pages.get(rosterPage)?.value ?? null,
     })
-    state.sync = startSync(cache, userId, organizationId)
+    const isOpen = () => isCurrent() && state.cache === cache
     const selected = selectAgent(cache.selections.get('workspace')?.agentId)
-    await readAccount(cache, userId, () => isCurrent() && state.cache === cache)
+    const account = readAccount(cache, userId, isOpen)
+    await options.whenIdle?.()
+    await cache.hydrate()
+    if (!isOpen()) return
+    state.sync = startSync(cache, userId, organizationId)
+    await account
     await selected
     if (isCurrent()) links.ready()
   }

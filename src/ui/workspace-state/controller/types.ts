@@ -172,6 +172,8 @@ export interface ActivityRuntime {
 export interface WorkspaceControllerOptions {
   /** Where the cache of a scope is kept; by default in the core, if the bridge offers that. */
   readonly persistence?: (scopeKey: string) => CachePersistence
+  /** Settles when the page has nothing more urgent to do, such as drawing. The rest of a start waits for it. */
+  readonly whenIdle?: () => Promise<void>
   readonly syncRuntime?: { every(callback: () => void, ms: number): () => void }
   readonly activityRuntime?: ActivityRuntime
   readonly deliveryRuntime?: Clock

@@ -1,0 +1,52 @@
+import type { DesktopBridge } from '#bridge/operations.ts'
+import { cacheScopeKey } from '#shared/keys.ts'
+import { agentsTable, localTables, openLastView, schemaVersion } from './local-tables.ts'
+import { createCacheBridgePersistence } from './persistence.ts'
+import type { CachePersistence, Row } from './types.ts'
+
+export interface EarlyReads {
+  /** The cache of a scope. What was read early answers the first load of the same rows. */
+  persistence(scopeKey: string): CachePersistence
+}
+
+/** Reads what the last view needs while most of the page's code is still on its way. */
+export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'cacheRequest'>): EarlyReads {
+  // Only the page writes to the cache, and it does so through what is given out below. Until then nothing goes stale.
+  const reads = new Map<string, Promise<readonly Row[]>>()
+  let isGivenOut = false
+
+  const keyOf = (scopeKey: string, [collection, version, mode, ids]: Parameters<CachePersistence['load']>) =>
+    JSON.stringify([scopeKey, collection, version, mode, ids])
+
+  async function readLastView(): Promise<void> {
+    const session = await bridge.status()
+    if (session.state !== 'signed_in' || session.organizationId === null) return
+    const scopeKey = cacheScopeKey(session.userId, session.organizationId)
+    const stored = createCacheBridgePersistence(bridge, scopeKey)
+    await openLastView((table, ids) => {
+      const [id, mode] = table === 'agents' ? agentsTable : localTables[table]
+      const rows = stored.load(id, schemaVersion, mode, ids)
+      if (!isGivenOut) reads.set(keyOf(scopeKey, [id, schemaVersion, mode, ids]), rows)
+      return rows
+    })
+  }
+  // Whoever needs the rows asks again, and then hears of the failure.
+  readLastView().catch(() => undefined)
+
+  return {
+    persistence(scopeKey) {
+      const stored = createCacheBridgePersistence(bridge, scopeKey)
+      if (isGivenOut) return stored
+      isGivenOut = true
+      return {
+        ...stored,
+        load(...load) {
+          const key = keyOf(scopeKey, load)
+          const rows = reads.get(key)
+          reads.delete(key)
+          return rows ?? stored.load(...load)
+        },
+      }
+    },
+  }
+}
