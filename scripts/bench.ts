@@ -1,7 +1,5 @@
 /** Measures what the application promises about speed. `npm run bench -- <group>…` measures only these. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { startPrivateBus } from '#platform/linux/testing/private-bus.ts'
 import { measureBridge } from './bench/bridge.ts'
 import { measureConversation } from './bench/conversation.ts'
 import { type Figure, type Group, printTable } from './bench/figures.ts'
@@ -9,7 +7,6 @@ import { measureRecords } from './bench/records.ts'
 import { measureStart } from './bench/start.ts'
 import { measureTranscript } from './bench/transcript.ts'
 import { measureWorkspace } from './bench/workspace.ts'
-import { startPrivateBus } from './private-bus.ts'
 
 const groups: Readonly<Record<string, Group>> = {
   start: measureStart,
@@ -22,8 +19,8 @@ const groups: Readonly<Record<string, Group>> = {
 
 const wanted = process.argv.slice(2)
 const figures: Figure[] = []
-const folder = await mkdtemp(join(tmpdir(), 'quillmar-bus-'))
-const bus = await startPrivateBus(folder, 'bench')
+const bus = await startPrivateBus()
+await bus.startKeyring()
 process.env.DBUS_SESSION_BUS_ADDRESS = bus.address
 for (const [name, measure] of Object.entries(groups)) {
   if (wanted.length > 0 && !wanted.includes(name)) continue
@@ -31,8 +28,7 @@ for (const [name, measure] of Object.entries(groups)) {
   // One broken measurement must not hide the others.
   await measure((figure) => void figures.push(figure)).catch((error: unknown) => console.error(error))
 }
-bus.close()
-await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+await bus.stop()
 printTable(figures)
 // The load of the machine decides too, so a missed figure is no failure.
 process.exit(0)

@@ -4,7 +4,7 @@ import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { connectSessionBus } from '#platform/linux/bus.ts'
-import { startPrivateBus } from './private-bus.ts'
+import { startPrivateBus } from '#platform/linux/testing/private-bus.ts'
 import { runStep } from './run-steps.ts'
 
 const root = resolve(import.meta.dirname, '..')
@@ -32,7 +32,8 @@ await mkdir(folder, { recursive: true, mode: 0o700 })
 await runStep('npm', ['run', '--silent', 'build'])
 
 const env: NodeJS.ProcessEnv = { ...process.env }
-const bus = (await hasKeyring()) ? null : await startPrivateBus(join(folder, 'keyring'), 'development')
+const bus = (await hasKeyring()) ? null : await startPrivateBus(join(folder, 'keyring'))
+await bus?.startKeyring('development')
 if (bus) env.DBUS_SESSION_BUS_ADDRESS = bus.address
 
 async function startService(...options: readonly string[]) {
@@ -72,5 +73,5 @@ process.on('SIGINT', () => undefined)
 for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill('SIGTERM'))
 const code = await new Promise<number>((done) => app.once('exit', (exitCode) => done(exitCode ?? 1)))
 service.kill()
-bus?.close()
+await bus?.stop()
 process.exitCode = code

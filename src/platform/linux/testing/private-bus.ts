@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -9,37 +9,52 @@ import { whenKeyringIsServed } from './keyring-served.ts'
 export interface PrivateBus {
   readonly address: string
   /** A keyring of its own that is open already. */
-  startKeyring(): Promise<void>
+  startKeyring(password?: string): Promise<void>
   stop(): Promise<void>
 }
 
-/** A message bus for one test. `dataFolder` keeps the keyring's file from one bus to the next. */
+// It lives as long as its standard input, so it ends with us, however we end.
+const session = `printf '%s\\n' "$DBUS_SESSION_BUS_ADDRESS"; exec cat >/dev/null`
+
+/** A message bus away from the person's own. `dataFolder` keeps the keyring's file from one bus to the next. */
 export async function startPrivateBus(dataFolder?: string): Promise<PrivateBus> {
   const folder = mkdtempSync(join(tmpdir(), 'quillmar-bus-'))
+  if (dataFolder) mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  // Otherwise the keyring would find the one of the person's session and open that.
   const env = { ...process.env, XDG_DATA_HOME: dataFolder ?? folder, XDG_RUNTIME_DIR: folder }
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+  const bus = spawn('dbus-run-session', ['--', 'sh', '-c', session], {
+    detached: true,
+    stdio: ['pipe', 'pipe', 'ignore'],
     env,
-    stdio: ['ignore', 'pipe', 'ignore'],
   })
-  const [address] = (await once(createInterface({ input: bus.stdout! }), 'line')) as [string]
+  bus.stdin.on('error', () => undefined)
+  const address = await new Promise<string>((resolve, reject) => {
+    const fail = () => reject(new Error('Could not start a private message bus. Is dbus installed?'))
+    bus.once('error', fail)
+    bus.once('exit', fail)
+    createInterface({ input: bus.stdout }).once('line', resolve)
+  })
   return {
     address,
-    async startKeyring() {
+    async startKeyring(password = 'test') {
       // Goes on by itself once it is ready, and ends with its bus.
       const keyring = spawn('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
         env: { ...env, DBUS_SESSION_BUS_ADDRESS: address },
         stdio: ['pipe', 'ignore', 'ignore'],
       })
-      keyring.stdin.end('test')
-      await once(keyring, 'exit')
+      const exited = once(keyring, 'exit')
+      keyring.stdin.end(password)
+      await exited.catch((cause: unknown) => {
+        throw new Error('Could not start a private keyring. Is gnome-keyring installed?', { cause })
+      })
       await whenKeyringIsServed(address)
     },
     async stop() {
       if (bus.exitCode === null && bus.signalCode === null) {
-        bus.kill()
+        bus.stdin.end()
         await once(bus, 'exit')
       }
-      rmSync(folder, { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
