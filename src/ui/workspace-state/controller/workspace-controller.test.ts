@@ -142,6 +142,8 @@ test('a thread that is gone gives way to the main conversation, and its agent st
 test('late answers of an agent that was left change nothing', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
+  // Its composer is open at once only when its page is known.
+  await vi.waitFor(() => expect(workspace.getSnapshot().data?.pages.has('agent_b')).toBe(true))
   const late = Promise.withResolvers<void>()
   service.play(once('agent=agent_b', async (_, answer) => (await late.promise, answer())))
   const left = workspace.selectAgent('agent_b')

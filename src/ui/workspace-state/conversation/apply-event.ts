@@ -99,12 +99,14 @@ const handlers: Handlers = {
   message(state, event) {
     const { ids, history, record } = state
     const { message } = event
+    const runId = event.run_id ?? message.run_id
+    // Nothing is searched for the first message of a run: that would go through the whole history.
+    const followed =
+      runId && ids.isKnownRun(runId) ? history.messages().findLast((other) => ids.runOf(other) === runId) : null
     collectMessages(state, [message])
     if (message.role === 'assistant') ids.markRevealed(message.id)
-    const runId = event.run_id ?? message.run_id
     if (runId) ids.recordRun(message.id, runId)
-    const followed = runId && history.messages().findLast((other) => ids.runOf(other) === runId)
-    history.append(message, followed ? followed.id : null)
+    history.append(message, followed?.id)
     const recent = recentMessages(state, record)
     const messages = recent.some(({ id }) => id === message.id) ? recent : [...recent, message]
     state.record = { ...record, messages }

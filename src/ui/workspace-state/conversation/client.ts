@@ -3,6 +3,7 @@ import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { applyEvent } from './apply-event.ts'
 import { applySnapshot, replaceHistory } from './apply-snapshot.ts'
 import { createInputOperations } from './input-operations.ts'
+import { keepIfSame } from './lists.ts'
 import { createWorkflowProposalStore, type WorkflowProposalStore } from './proposal-store.ts'
 import { recentRecord, recoverySnapshot } from './recovery.ts'
 import { revealMessages } from './reveal-messages.ts'
@@ -60,11 +61,12 @@ export function createConversationClient(
     const arranged = arrangeRows()
     rows = arranged.rows
     const wasActive = view.getSnapshot().active
-    const next = makeViews(reveal.present(rows, arranged.changed ?? undefined), graceTimer.isRunning())
+    const next = makeViews(reveal.present(rows, arranged.changed), graceTimer.isRunning())
     control = next.control
     workflow.set(next.workflow)
     if (wasActive && !next.view.active) for (const proposal of proposals.values()) proposal.turnEnded()
-    view.set(next.view)
+    // A step of appearing text may have published the same view already.
+    view.set(keepIfSame(view.getSnapshot(), next.view))
     checkpoints.set(checkpoints.getSnapshot() + 1)
   }
 

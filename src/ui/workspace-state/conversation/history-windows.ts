@@ -1,5 +1,6 @@
 import { dequal } from 'dequal/lite'
 import type { ConversationMessage } from '#shared/records/message.ts'
+import { type ChangedRange, changedRange, replaceRange } from './lists.ts'
 import {
   type HistoryWindow,
   isNewerThanItsRun,
@@ -14,6 +15,8 @@ export const unknownCursor = ''
 export interface HistoryWindows {
   /** All known messages, oldest first; the same list until the next change. */
   messages(): readonly ConversationMessage[]
+  /** Where the messages differ from what they were. */
+  changeSince(earlier: readonly ConversationMessage[]): ChangedRange
   /** Names the page before the newest window; null when nothing older is left. */
   cursor(): string | null
   find(messageId: string): ConversationMessage | undefined
@@ -90,21 +93,35 @@ function joinWindows(windows: readonly Window[]): Window[] {
 export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
   let windows: Window[] = [toWindow(first)]
   let all: readonly ConversationMessage[] | null = null
-  let byId: Map<string, ConversationMessage> | null = null
+  /** How the last append made the present list, so that nobody has to compare the two. */
+  let appended: { readonly before: readonly ConversationMessage[]; readonly range: ChangedRange } | null = null
+  const byId = new Map<string, ConversationMessage>()
+  let indexed: readonly ConversationMessage[] = []
 
   const newest = (): Window => windows.at(-1)!
   const change = (next: Window[]): void => {
     windows = next
     all = null
-    byId = null
+    appended = null
   }
   const messages = (): readonly ConversationMessage[] =>
     (all ??= windows.map((window) => window.messages).reduce(mergeMessagesById))
-  const find = (id: string): ConversationMessage | undefined =>
-    (byId ??= new Map(messages().map((message) => [message.id, message]))).get(id)
+  const changeSince = (earlier: readonly ConversationMessage[]): ChangedRange =>
+    appended?.before === earlier ? appended.range : changedRange(earlier, messages())
+  const find = (id: string): ConversationMessage | undefined => {
+    const latest = messages()
+    if (latest !== indexed) {
+      const { start, endBefore, endAfter } = changeSince(indexed)
+      for (const message of indexed.slice(start, endBefore)) byId.delete(message.id)
+      for (const message of latest.slice(start, endAfter)) byId.set(message.id, message)
+      indexed = latest
+    }
+    return byId.get(id)
+  }
 
   return {
     messages,
+    changeSince,
     cursor: () => newest().older_cursor,
     find,
     replace: (record) => change([toWindow(record)]),
@@ -124,18 +141,15 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
       const known = find(message.id)
       const copy = latestCopy(known, message)
       if (copy === known) return
+      const before = messages()
       const at = known ? windows.findLastIndex((window) => window.messages.lastIndexOf(known) >= 0) : windows.length - 1
       const window = windows[at]!
-      const next = known
-        ? window.messages.with(window.messages.lastIndexOf(known), copy)
-        : insertAfter(
-            window.messages,
-            copy,
-            followedId ? window.messages.findLastIndex(({ id }) => id === followedId) : -1,
-          )
-      const ids = byId?.set(copy.id, copy) ?? null
-      change(windows.with(at, { ...window, messages: next }))
-      byId = ids
+      const placed = known ?? (followedId ? find(followedId) : undefined)
+      const index = placed ? window.messages.lastIndexOf(placed) : -1
+      const start = known ? index : index < 0 ? window.messages.length : index + 1
+      const range = { start, endBefore: known ? start + 1 : start, endAfter: start + 1 }
+      change(windows.with(at, { ...window, messages: replaceRange(window.messages, range, [copy]) }))
+      if (windows.length === 1) appended = { before, range }
     },
     prepend(page, cursor) {
       const { messages: current, older_cursor } = newest()

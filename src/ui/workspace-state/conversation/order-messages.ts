@@ -8,9 +8,9 @@ export type OrderMessages = <Message extends ConversationMessage>(
 
 /**
  * Places messages that exist only on this client among the service's. Each remembers the row before it, so that it
- * stays where it is while the conversation grows.
+ * stays where it is while the conversation grows. `isInBase` spares a search, where the caller knows.
  */
-export function orderMessages(): OrderMessages {
+export function orderMessages(isInBase?: (id: string) => boolean): OrderMessages {
   /** The id of the row before; '' at the start, null for no particular place. */
   let anchors = new Map<string, string | null>()
   let previous: readonly ConversationMessage[] = []
@@ -21,10 +21,9 @@ export function orderMessages(): OrderMessages {
       previous = base
       return base
     }
-    const result = [...base]
-    const pending = new Map(
-      clientOnly.filter(({ id }) => !base.some((message) => message.id === id)).map((message) => [message.id, message]),
-    )
+    let result = base
+    const isPlaced = isInBase ?? ((id: string) => base.some((message) => message.id === id))
+    const pending = new Map(clientOnly.filter(({ id }) => !isPlaced(id)).map((message) => [message.id, message]))
 
     const indexAfter = (anchor: string | null | undefined): number | null => {
       if (anchor === '') return 0
@@ -37,7 +36,7 @@ export function orderMessages(): OrderMessages {
       const followed = anchor ? pending.get(anchor) : undefined
       if (followed) place(followed)
       const index = indexAfter(anchor) ?? indexAfter(timeAnchor(message, result)) ?? result.length
-      result.splice(index, 0, message)
+      result = result.toSpliced(index, 0, message)
     }
     const firstAnchor = (message: Message): string | null => {
       const isOther = ({ id, run_id }: ConversationMessage): boolean => id !== message.id && run_id === message.run_id

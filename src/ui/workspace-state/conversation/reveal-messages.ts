@@ -1,5 +1,5 @@
 import type { Clock } from '#shared/clock.ts'
-import { changedRange, replaceRange } from './lists.ts'
+import { type ChangedRange, changedRange, keepIfSame, replaceRange } from './lists.ts'
 import { createTextReveal } from './text-reveal.ts'
 import type { PresentedMessage } from './types.ts'
 
@@ -7,10 +7,10 @@ type Rows = readonly PresentedMessage[]
 
 export interface MessageReveal {
   /**
-   * The rows with what is visible of their texts for now. `changed` names the positions of the only rows that differ
-   * from those of the last call, where the caller knows them.
+   * The rows with what is visible of their texts for now. `changed` says where they differ from those of the last call,
+   * where the caller knows it.
    */
-  present(messages: Rows, changed?: readonly number[]): Rows
+  present(messages: Rows, changed?: ChangedRange | null): Rows
   resume(): void
   dispose(): void
 }
@@ -23,18 +23,22 @@ export function revealMessages(clock: Clock, publish: (messages: Rows) => void, 
   let source: Rows = []
   let presented: Rows = []
   const keysOf = new Map<string, readonly string[]>()
+  const keysIn = (rows: Rows): ReadonlySet<string> => new Set(rows.flatMap(({ id }) => keysOf.get(id) ?? []))
 
   const onTick = (stepped: readonly string[]): void => {
     const ids = new Set(stepped.map((key) => (JSON.parse(key) as [string])[0]))
+    const rows = [...presented]
     for (const id of ids) {
       const index = source.findLastIndex((message) => message.id === id)
-      if (index >= 0) presented = presented.with(index, presentOne(source[index]!))
+      if (index >= 0) rows[index] = presentOne(source[index]!)
     }
+    presented = rows
     publish(presented)
   }
   const reveal = createTextReveal(clock, onTick, animate)
 
-  const presentOne = (message: PresentedMessage): PresentedMessage => {
+  /** The row as it was while no more of it is visible: new text alone changes nothing yet. */
+  const presentOne = (message: PresentedMessage, earlier?: PresentedMessage): PresentedMessage => {
     if (message.role !== 'assistant') return message
     const messageKey = textKey(message.id)
     const isRevealed = message.revealText === true
@@ -54,40 +58,34 @@ export function revealMessages(clock: Clock, publish: (messages: Rows) => void, 
       return { ...part, text: visible }
     })
     keysOf.set(message.id, keys)
-    return isWhole ? message : { ...message, text, ...(parts && { parts }) }
+    return isWhole ? message : keepIfSame(earlier, { ...message, text, ...(parts && { parts }) })
   }
 
-  const presentRange = (messages: Rows): Rows => {
-    const range = changedRange(source, messages)
-    const { start, endBefore, endAfter } = range
-    if (start === endBefore && start === endAfter) return presented
-    const left = source.slice(start, endBefore)
-    const entered = messages.slice(start, endAfter)
-    const keysBefore = new Set(left.flatMap(({ id }) => keysOf.get(id) ?? []))
-    const next = replaceRange(presented, range, entered.map(presentOne))
-    const keysAfter = new Set(entered.flatMap(({ id }) => keysOf.get(id) ?? []))
-    if (!keysBefore.isSubsetOf(keysAfter)) {
-      const remaining = new Set(messages.map(({ id }) => id))
-      for (const id of keysOf.keys()) if (!remaining.has(id)) keysOf.delete(id)
-      reveal.retain(new Set([...keysOf.values()].flat()))
-    }
-    return next
+  const forgetTexts = (): void => {
+    const remaining = new Set(source.map(({ id }) => id))
+    for (const id of keysOf.keys()) if (!remaining.has(id)) keysOf.delete(id)
+    reveal.retain(new Set([...keysOf.values()].flat()))
   }
 
   return {
     present(messages, changed) {
-      if (changed && source.length === messages.length) {
-        for (const index of changed) presented = presented.with(index, presentOne(messages[index]!))
-      } else presented = presentRange(messages)
+      if (messages === source) return presented
+      const range = changed ?? changedRange(source, messages)
+      const { start, endBefore, endAfter } = range
+      const shown = presented.slice(start, endBefore)
+      const keysBefore = keysIn(shown)
+      const entered = messages.slice(start, endAfter).map((message, index) => presentOne(message, shown[index]))
       source = messages
+      if (!keysBefore.isSubsetOf(keysIn(entered))) forgetTexts()
+      if (reveal.isWhole()) presented = messages
+      else if (shown.length !== entered.length || shown.some((row, index) => row !== entered[index]))
+        presented = replaceRange(presented, range, entered)
       return presented
     },
     resume: () => reveal.resume(),
     dispose() {
       reveal.dispose()
-      // Every text is whole now, so no row may be reused.
-      source = []
-      presented = []
+      presented = source
     },
   }
 }

@@ -11,13 +11,17 @@ export interface RowIds {
   /** Gives a message a row, unless it has one or another loaded message holds it. */
   give(messageId: string, rowId: string): void
   isTaken(rowId: string): boolean
+  /** Whether a loaded message is shown under the id. */
+  isShown(rowId: string): boolean
   /** The row of the person's message that started a run. */
   ofRun(runId: string | undefined): string | undefined
   /** A row belongs to one run: a message of another that held it goes by its own id again. */
   setOfRun(runId: string, rowId: string): void
   runOf(message: ConversationMessage): string | undefined
   recordRun(messageId: string, runId: string): void
-  /** Grows when a message is recorded for a run that it does not name itself. */
+  /** Whether a message was ever recorded for the run. */
+  isKnownRun(runId: string): boolean
+  /** Grows with every message that is recorded for a run. */
   runVersion(): number
   markRevealed(id: string): void
   isRevealed(id: string): boolean
@@ -30,9 +34,12 @@ export function createRowIds(isLoaded: (messageId: string) => boolean): RowIds {
   const holders = new Map<string, string>()
   const rowsOfRuns = new Map<string, string>()
   const runs = new Map<string, string>()
+  const knownRuns = new Set<string>()
   const revealed = new Set<string>()
   let runVersion = 0
   let changed = new Set<string>()
+
+  const rowOf = (messageId: string): string => rows.get(messageId) ?? messageId
 
   const release = (rowId: string): void => {
     const holder = holders.get(rowId)
@@ -45,7 +52,7 @@ export function createRowIds(isLoaded: (messageId: string) => boolean): RowIds {
 
   return {
     given: (messageId) => rows.get(messageId),
-    rowOf: (messageId) => rows.get(messageId) ?? messageId,
+    rowOf,
     give(messageId, rowId) {
       if (rows.has(messageId)) return
       const holder = holders.get(rowId)
@@ -58,6 +65,10 @@ export function createRowIds(isLoaded: (messageId: string) => boolean): RowIds {
       changed.add(messageId)
     },
     isTaken: (rowId) => holders.has(rowId),
+    isShown(rowId) {
+      const messageId = holders.get(rowId) ?? rowId
+      return isLoaded(messageId) && rowOf(messageId) === rowId
+    },
     ofRun: (runId) => (runId === undefined ? undefined : rowsOfRuns.get(runId)),
     setOfRun(runId, rowId) {
       const isElsewhere = rowsOfRuns.entries().some(([other, row]) => row === rowId && other !== runId)
@@ -68,8 +79,10 @@ export function createRowIds(isLoaded: (messageId: string) => boolean): RowIds {
     recordRun(messageId, runId) {
       if (runs.get(messageId) === runId) return
       runs.set(messageId, runId)
+      knownRuns.add(runId)
       runVersion++
     },
+    isKnownRun: (runId) => knownRuns.has(runId),
     runVersion: () => runVersion,
     markRevealed(id) {
       if (revealed.has(id)) return

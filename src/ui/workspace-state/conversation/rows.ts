@@ -1,6 +1,6 @@
 import type { ConversationMessage } from '#shared/records/message.ts'
 import { inputRow } from './inputs.ts'
-import { changedRange, keepIfSame, replaceRange } from './lists.ts'
+import { type ChangedRange, keepIfSame, replaceRange } from './lists.ts'
 import { orderMessages } from './order-messages.ts'
 import { replyRow } from './replies.ts'
 import type { ConversationState } from './state.ts'
@@ -10,12 +10,12 @@ type Rows = readonly PresentedMessage[]
 
 export interface ArrangedRows {
   readonly rows: Rows
-  /** The positions of the only rows that differ from the last time; null when more than texts has changed. */
-  readonly changed: readonly number[] | null
+  /** Where the rows differ from the last time; null when only comparing them can tell. */
+  readonly changed: ChangedRange | null
 }
 
 /** The service's messages as rows. A row is made anew only when its message, id or reveal mark changes. */
-function createServiceRows({ history, ids }: ConversationState): () => Rows {
+function createServiceRows({ history, ids }: ConversationState): () => ArrangedRows {
   let messages: readonly ConversationMessage[] = []
   let rows: Rows = []
 
@@ -29,20 +29,25 @@ function createServiceRows({ history, ids }: ConversationState): () => Rows {
 
   return () => {
     const latest = history.messages()
+    let changed: ChangedRange | null = null
     if (latest !== messages) {
-      const range = changedRange(messages, latest)
-      const { start, endBefore, endAfter } = range
+      changed = history.changeSince(messages)
+      const { start, endBefore, endAfter } = changed
       const known = new Map(messages.slice(start, endBefore).map((message, index) => [message, rows[start + index]!]))
       const entered = latest.slice(start, endAfter).map((message) => known.get(message) ?? toRow(message))
-      rows = replaceRange(rows, range, entered)
+      rows = replaceRange(rows, changed, entered)
       messages = latest
     }
     for (const changedId of ids.takeChanged()) {
-      const index = messages.findLastIndex(({ id }) => id === changedId)
-      const row = messages[index] && keepIfSame(rows[index], toRow(messages[index]))
-      if (row && row !== rows[index]) rows = rows.with(index, row)
+      const message = history.find(changedId)
+      if (!message) continue
+      const index = messages.lastIndexOf(message)
+      const row = keepIfSame(rows[index], toRow(message))
+      if (row === rows[index]) continue
+      rows = rows.with(index, row)
+      changed = null
     }
-    return rows
+    return { rows, changed }
   }
 }
 
@@ -78,34 +83,36 @@ const isSamePlace = (before: PresentedMessage, after: PresentedMessage | undefin
 
 /** All rows in their order. While only texts change, the order is not worked out again. */
 export function createRows(state: ConversationState): () => ArrangedRows {
-  const order = orderMessages()
+  const order = orderMessages(state.ids.isShown)
   const serviceRows = createServiceRows(state)
   let base: Rows = []
   let clientOnly: Rows = []
   let rows: Rows = []
 
   return () => {
-    const latestBase = serviceRows()
+    const service = serviceRows()
     const earlier = clientOnly
     clientOnly = clientOnlyRows(state).map((row, index) => keepIfSame(earlier[index], row))
     const hasSamePlaces =
-      latestBase === base &&
+      service.rows === base &&
       earlier.length === clientOnly.length &&
       earlier.every((row, index) => isSamePlace(row, clientOnly[index]))
     if (!hasSamePlaces) {
-      base = latestBase
+      base = service.rows
       const unplaced = clientOnly.filter((row) => isUnplaced(state, row))
       rows = order(base, unplaced.length > 0 ? clientOnly.filter((row) => !unplaced.includes(row)) : clientOnly)
       if (unplaced.length > 0) rows = [...rows, ...unplaced]
-      return { rows, changed: null }
+      return { rows, changed: earlier.length === 0 && clientOnly.length === 0 ? service.changed : null }
     }
-    const changed: number[] = []
+    let start = rows.length
+    let end = 0
     for (const [index, row] of earlier.entries()) {
       const at = row === clientOnly[index] ? -1 : rows.lastIndexOf(row)
       if (at < 0) continue
       rows = rows.with(at, clientOnly[index]!)
-      changed.push(at)
+      start = Math.min(start, at)
+      end = Math.max(end, at + 1)
     }
-    return { rows, changed }
+    return { rows, changed: { start, endBefore: end, endAfter: end } }
   }
 }

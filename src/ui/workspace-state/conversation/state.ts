@@ -44,7 +44,8 @@ export interface ConversationState {
 
 /** Notes what a message tells beside its text. */
 export function collectMessages(state: ConversationState, messages: readonly ConversationMessage[]): void {
-  for (const { parts } of messages) {
+  for (const { id, run_id, parts } of messages) {
+    if (run_id) state.ids.recordRun(id, run_id)
     for (const part of parts ?? []) {
       if (part.type === 'workflow_proposal' && part.tool_call_id) state.proposals.set(part.tool_call_id, part)
     }

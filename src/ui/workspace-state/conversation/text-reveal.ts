@@ -5,6 +5,8 @@ export interface TextReveal {
   has(key: string): boolean
   /** What is visible of a text for now. */
   text(key: string, text: string, reveal: boolean): string
+  /** Whether every text is wholly visible. */
+  isWhole(): boolean
   /** Forgets every text whose key is not in the set. */
   retain(keys: ReadonlySet<string>): void
   resume(): void
@@ -104,6 +106,7 @@ export function createTextReveal(
       schedule()
       return entry.visible
     },
+    isWhole: () => active.size === 0,
     retain(keys) {
       for (const key of entries.keys()) {
         if (keys.has(key)) continue
