@@ -96,7 +96,7 @@ function StillCharacter({ seed, shape, palette, topping }: Look) {
     const picture = pictureRef.current
     if (!picture) return
     return whenNearView(picture, () => {
-      picture.src = pictureOf(characterOf(seed, { shape, palette, topping })) ?? ''
+      picture.src = pictureOf(characterOf(seed, { shape, palette, topping }))
     })
   }, [seed, shape, palette, topping])
   return <img ref={pictureRef} {...pictureProps} />

@@ -25,7 +25,6 @@ export function listenForAttention(avatar: HTMLElement, listeners: AttentionList
   return () => listening.abort()
 }
 
-const margin = 200
 const waiting = new WeakMap<Element, () => void>()
 
 const observer = new IntersectionObserver(
@@ -36,24 +35,24 @@ const observer = new IntersectionObserver(
       waiting.get(target)?.()
     }
   },
-  { rootMargin: `${margin}px` },
+  { rootMargin: '200px' },
 )
 
 const arrived = new Map<Element, () => void>()
 
-function isNearView(element: Element): boolean {
+function isInView(element: Element): boolean {
   // To measure what the browser leaves out for now would make it lay that out.
   if (!element.checkVisibility({ contentVisibilityAuto: true })) return false
   const { top, bottom } = element.getBoundingClientRect()
-  return top < innerHeight + margin && bottom > -margin
+  return top < innerHeight && bottom > 0
 }
 
 /** All in one go: a picture that is shown between two measurements would cost a layout each time. */
 function placeArrived(): void {
-  const places = [...arrived].map(([element, show]) => ({ element, show, isNear: isNearView(element) }))
+  const places = [...arrived].map(([element, show]) => ({ element, show, isSeen: isInView(element) }))
   arrived.clear()
-  for (const { element, show, isNear } of places) {
-    if (isNear) show()
+  for (const { element, show, isSeen } of places) {
+    if (isSeen) show()
     else {
       waiting.set(element, show)
       observer.observe(element)
@@ -61,7 +60,7 @@ function placeArrived(): void {
   }
 }
 
-/** Calls before the next frame for what can be seen, so that nothing flashes, and later for what the reader scrolls to. */
+/** Calls before the next frame for what can be seen, so that nothing flashes, and later for what the reader may scroll to. */
 export function whenNearView(element: Element, show: () => void): () => void {
   if (arrived.size === 0) queueMicrotask(placeArrived)
   arrived.set(element, show)

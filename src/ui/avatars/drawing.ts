@@ -1,5 +1,6 @@
 import { avatarGridSize, type PixelAvatarRecord, type PixelChoice, resolvePixelAvatar } from './generate.ts'
-import { type AvatarCanvas, type PaintOptions, paintPixelAvatar } from './paint.ts'
+import { type AvatarCanvas, paintBody, paintFace, paintPixelAvatar } from './paint.ts'
+import { createPixelIcon } from './pixel-icon.ts'
 
 const rememberedCharacters = 1000
 
@@ -27,39 +28,22 @@ export function characterOf(seed: string, choice: PixelChoice): PixelAvatarRecor
 export function bodyOf(record: PixelAvatarRecord): AvatarCanvas | null {
   const known = bodies.get(record)
   if (known) return known
-  const body = paint(record, { face: false })
-  if (body) bodies.set(record, body)
+  const body = new OffscreenCanvas(avatarGridSize, avatarGridSize)
+  const context = body.getContext('2d', { willReadFrequently: true })
+  if (!context) return null
+  paintPixelAvatar(context, record, { face: false })
+  bodies.set(record, body)
   return body
 }
 
-const pictureScale = 4
-let easel: CanvasRenderingContext2D | null = null
-
-/** One canvas for all pictures, since each is kept as an address. */
-function createEasel(): CanvasRenderingContext2D | null {
-  const canvas = document.createElement('canvas')
-  canvas.width = canvas.height = avatarGridSize * pictureScale
-  const context = canvas.getContext('2d', { willReadFrequently: true })
-  context?.scale(pictureScale, pictureScale)
-  return context
-}
-
 /** The address of a still picture, which costs a long conversation far less than a canvas for every message. */
-export function pictureOf(record: PixelAvatarRecord): string | undefined {
+export function pictureOf(record: PixelAvatarRecord): string {
   const known = pictures.get(record)
   if (known) return known
-  easel ??= createEasel()
-  if (!easel) return undefined
-  paintPixelAvatar(easel, record)
-  const address = easel.canvas.toDataURL()
+  const icon = createPixelIcon()
+  paintBody(icon.fill, record)
+  paintFace(icon.fill, record)
+  const address = icon.toAddress()
   pictures.set(record, address)
   return address
-}
-
-function paint(record: PixelAvatarRecord, options: PaintOptions): AvatarCanvas | null {
-  const canvas = new OffscreenCanvas(avatarGridSize, avatarGridSize)
-  const context = canvas.getContext('2d', { willReadFrequently: true })
-  if (!context) return null
-  paintPixelAvatar(context, record, options)
-  return canvas
 }

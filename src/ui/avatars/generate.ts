@@ -92,37 +92,28 @@ export function generatePixelAvatar(seed = '42', palette = 0, shapeId = 'ball', 
 /** For every cell inside the outline, how far the nearest cell outside lies; 0 outside. */
 function measureDepth(isInside: (x: number, y: number) => boolean): Float64Array {
   const size = avatarGridSize
-  const inside = new Uint8Array(size * size)
-  for (let y = 1; y < size - 1; y += 1) {
-    for (let x = 1; x < size - 1; x += 1) if (isInside(x, y)) inside[y * size + x] = 1
-  }
-  const depth = new Float64Array(size * size)
-  for (let y = 1; y < size - 1; y += 1) {
-    for (let x = 1; x < size - 1; x += 1) {
-      if (inside[y * size + x] === 0) continue
-      let nearest = Infinity
-      // Rings of growing size: the edge of the grid is always outside, so one of them ends the search.
-      for (let ring = 1; ring * ring < nearest; ring += 1) {
-        for (let step = -ring; step <= ring; step += 1) {
-          const distance = ring * ring + step * step
-          if (distance >= nearest) continue
-          const isEdge =
-            isOutside(inside, x + step, y - ring) ||
-            isOutside(inside, x + step, y + ring) ||
-            isOutside(inside, x - ring, y + step) ||
-            isOutside(inside, x + ring, y + step)
-          if (isEdge) nearest = distance
-        }
-      }
-      depth[y * size + x] = Math.sqrt(nearest)
+  const depthInColumn = new Uint8Array(size * size)
+  for (let x = 1; x < size - 1; x += 1) {
+    for (let y = 1, depth = 0; y < size - 1; y += 1) {
+      depth = isInside(x, y) ? depth + 1 : 0
+      depthInColumn[y * size + x] = depth
+    }
+    for (let y = size - 2, depth = 0; y > 0; y -= 1) {
+      const fromAbove = depthInColumn[y * size + x]!
+      depth = fromAbove === 0 ? 0 : depth + 1
+      depthInColumn[y * size + x] = Math.min(fromAbove, depth)
     }
   }
-  return depth
+  return Float64Array.from(depthInColumn, (own, cell) => {
+    let nearest = own * own
+    // The edge of the grid is always outside, so the search ends before it.
+    for (let step = 1; step * step < nearest; step += 1) {
+      const beside = Math.min(depthInColumn[cell - step]!, depthInColumn[cell + step]!)
+      nearest = Math.min(nearest, step * step + beside * beside)
+    }
+    return Math.sqrt(nearest)
+  })
 }
-
-/** Cells beyond the grid don't count, though the grid's own edge always lies nearer. */
-const isOutside = (inside: Uint8Array, x: number, y: number) =>
-  x >= 0 && y >= 0 && x < avatarGridSize && y < avatarGridSize && inside[y * avatarGridSize + x] === 0
 
 /** The character of an agent. What is pinned changes nothing else about it. */
 export function resolvePixelAvatar(seed: string, choice: PixelChoice = {}): PixelAvatarRecord {

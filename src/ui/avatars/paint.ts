@@ -14,6 +14,9 @@ export interface PaintOptions {
   readonly body?: AvatarCanvas
 }
 
+/** Paints a block of the grid in a colour written as `#rrggbb`. */
+export type FillBlock = (colour: string, x: number, y: number, width: number, height: number) => void
+
 type Block = readonly [colour: string | number, x: number, y: number, width: number, height: number]
 
 /** Blocks of colour, or of a shade of the character's palette, counted from the topping's own first row. */
@@ -51,21 +54,25 @@ const eyeLight = '#fff0d7'
 
 type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
-export function paintPixelAvatar(
-  context: Context,
-  record: PixelAvatarRecord,
-  { gazeX = 0, gazeY = 0, blink = false, mood = 'idle', face = true, body }: PaintOptions = {},
-) {
-  const palette = pixelAvatarPalettes[record.palette] ?? pixelAvatarPalettes[0]
-  context.clearRect(0, 0, avatarGridSize, avatarGridSize)
-  if (body) context.drawImage(body, 0, 0)
-  else paintBody(context, record, palette)
-  if (!face) return
+const paletteOf = ({ palette }: PixelAvatarRecord): Palette => pixelAvatarPalettes[palette] ?? pixelAvatarPalettes[0]
 
-  const fill = (colour: string, x: number, y: number, width: number, height: number) => {
+export function paintPixelAvatar(context: Context, record: PixelAvatarRecord, options: PaintOptions = {}) {
+  const { face = true, body } = options
+  const fill: FillBlock = (colour, x, y, width, height) => {
     context.fillStyle = colour
     context.fillRect(x, y, width, height)
   }
+  context.clearRect(0, 0, avatarGridSize, avatarGridSize)
+  if (body) context.drawImage(body, 0, 0)
+  else paintBody(fill, record)
+  if (face) paintFace(fill, record, options)
+}
+
+export function paintFace(
+  fill: FillBlock,
+  record: PixelAvatarRecord,
+  { gazeX = 0, gazeY = 0, blink = false, mood = 'idle' }: PaintOptions = {},
+) {
   const cx = 16 + Math.round(2 * gazeX)
   const cy = record.faceY + Math.round(gazeY)
   const isHappy = mood === 'happy'
@@ -91,19 +98,17 @@ export function paintPixelAvatar(
     fill(ink, cx + 2, cy + 4, 1, 1)
   }
   if (record.freckles || isHappy) {
-    fill(palette.colours[2], cx - 7, cy + 3, 2, 1)
-    fill(palette.colours[2], cx + 6, cy + 3, 2, 1)
+    const { colours } = paletteOf(record)
+    fill(colours[2], cx - 7, cy + 3, 2, 1)
+    fill(colours[2], cx + 6, cy + 3, 2, 1)
   }
 }
 
-function paintBody(context: Context, { pixels, top, topping }: PixelAvatarRecord, { colours }: Palette) {
-  for (const [x, y, shade] of pixels) {
-    context.fillStyle = colours[shade] ?? colours[0]
-    context.fillRect(x, y, 1, 1)
-  }
-  const firstRow = Math.max(1, top - 6)
-  for (const [colour, x, y, width, height] of toppingBlocks[topping]) {
-    context.fillStyle = typeof colour === 'number' ? (colours[colour] ?? colours[0]) : colour
-    context.fillRect(x, firstRow + y, width, height)
+export function paintBody(fill: FillBlock, record: PixelAvatarRecord) {
+  const { colours } = paletteOf(record)
+  for (const [x, y, shade] of record.pixels) fill(colours[shade] ?? colours[0], x, y, 1, 1)
+  const firstRow = Math.max(1, record.top - 6)
+  for (const [colour, x, y, width, height] of toppingBlocks[record.topping]) {
+    fill(typeof colour === 'number' ? (colours[colour] ?? colours[0]) : colour, x, firstRow + y, width, height)
   }
 }

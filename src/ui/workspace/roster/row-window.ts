@@ -39,20 +39,29 @@ export function piecesOf(count: number, { first, last }: RowWindow, isKept: (ind
   return pieces
 }
 
+/** Something always stands above a list that nobody has scrolled yet. */
+const firstRowsInView = () => rowsInView(rowHeight, innerHeight)
+
 /** Follows whatever scrolls around the list. */
 export function useRowWindow(listRef: RefObject<HTMLElement | null>): RowWindow {
-  const [view, setView] = useState(() => rowsInView(0, innerHeight))
+  const [view, setView] = useState(firstRowsInView)
   useLayoutEffect(() => {
+    const list = listRef.current
+    if (!list) return
     const read = () => {
-      const top = listRef.current?.getBoundingClientRect().top ?? 0
-      const next = rowsInView(top, innerHeight)
+      const next = rowsInView(list.getBoundingClientRect().top, innerHeight)
       setView((last) => (last.first === next.first && last.last === next.last ? last : next))
     }
     const end = new AbortController()
     addEventListener('scroll', read, { capture: true, passive: true, signal: end.signal })
     addEventListener('resize', read, { signal: end.signal })
-    read()
-    return () => end.abort()
+    // It also tells after the first layout, which to measure here would cost the page one more.
+    const observer = new ResizeObserver(read)
+    observer.observe(list)
+    return () => {
+      end.abort()
+      observer.disconnect()
+    }
   }, [listRef])
   return view
 }
