@@ -33,7 +33,7 @@ export function isUpwardKey(event: KeyboardEvent): boolean {
 }
 
 export function createFollowEnd(): FollowEnd {
-  const following = createSnapshotStore(false)
+  const following = createSnapshotStore(true)
   let attached: { follow(): void; open(): void } | null = null
 
   const attach = (container: HTMLElement, column: HTMLElement) => {
@@ -41,7 +41,7 @@ export function createFollowEnd(): FollowEnd {
     let frameTime: number | null = null
     let glidesFar = false
     /** Where the view stood last. */
-    let placed = { top: container.scrollTop, height: container.scrollHeight }
+    let placed = { top: 0, height: 0 }
     let openedAt = -Infinity
     let inputAt = -Infinity
     let intentTimer: ReturnType<typeof setTimeout> | undefined
@@ -131,7 +131,7 @@ export function createFollowEnd(): FollowEnd {
     container.addEventListener('keydown', onKeyDown, options)
     // The scrollbar stands beside the container.
     for (const type of readerInputs) (container.parentElement ?? container).addEventListener(type, noteInput, options)
-    following.set(distance() <= tolerance)
+    following.set(true)
     sizes.observe(container)
     sizes.observe(column)
 

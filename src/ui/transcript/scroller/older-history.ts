@@ -89,3 +89,5 @@ export function createTopKeeper() {
     },
   }
 }
+
+export type TopKeeper = ReturnType<typeof createTopKeeper>

@@ -46,6 +46,8 @@ function show(messages: Messages, more: Partial<AgentTranscriptProps> = {}) {
     view,
     update: (next: Messages, changes: Partial<AgentTranscriptProps> = {}) =>
       rerender(<Host messages={next} {...more} {...changes} />),
+    /** The end of a conversation is there before the rest. */
+    rowCount: () => view.querySelectorAll('[data-message-id]').length,
     distance: () => view.scrollHeight - view.clientHeight - view.scrollTop,
     topOf: (id: string) => view.querySelector(`[data-message-id=${id}]`)!.getBoundingClientRect().top,
   }
@@ -56,8 +58,8 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
   const past = history(0, 5000)
   const reply = (text: string): PresentedMessage => ({ id: 'reply', role: 'assistant', text, streaming: true })
   const queued: PresentedMessage = { id: 'optimistic:next', role: 'user', text: 'And then?', delivery: 'waiting' }
-  const { view, update } = show([...past, reply('So')], { renderMessageNotice, active: true })
-  await expect.poll(() => view.querySelectorAll('[data-message-id]').length, { timeout: 30_000 }).toBe(5001)
+  const { rowCount, update } = show([...past, reply('So')], { renderMessageNotice, active: true })
+  await expect.poll(rowCount, { timeout: 30_000 }).toBe(5001)
   await frames(2)
 
   const rendered = (messages: Messages) => {
@@ -73,8 +75,9 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
 
 test.each([0, 300])('an older page leaves the row being read in its place, %i px below the top', async (scrollTop) => {
   const onLoadOlder = vi.fn()
-  const { view, update, topOf } = show(history(1000, 1080), { hasOlderMessages: true, onLoadOlder })
-  await frames(10)
+  const { view, update, rowCount, topOf } = show(history(1000, 1080), { hasOlderMessages: true, onLoadOlder })
+  await expect.poll(rowCount).toBe(80)
+  await frames(3)
   view.scrollTop = scrollTop + 200
   await frames(3)
   view.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }))
@@ -95,6 +98,21 @@ test.each([0, 300])('an older page leaves the row being read in its place, %i px
   }
   expect(worst).toBeLessThanOrEqual(2)
 })
+
+test.each([0, 100])(
+  'a reader who goes up at once keeps their place when the rest comes, %i px below the top',
+  async (scrollTop) => {
+    const { view, rowCount, topOf } = show(history(0, 80))
+    const first = view.querySelector('[data-message-id]')!.getAttribute('data-message-id')!
+    expect(topOf(first)).toBeLessThan(view.getBoundingClientRect().top)
+    view.dispatchEvent(new WheelEvent('wheel', { deltaY: -2000 }))
+    view.scrollTop = scrollTop
+    const before = topOf(first)
+    await expect.poll(rowCount).toBe(80)
+    await frames(5)
+    expect(Math.abs(topOf(first) - before)).toBeLessThanOrEqual(2)
+  },
+)
 
 test('a conversation opens at its end and follows it, until the reader goes up', async () => {
   const { view, update, distance } = show([], { loading: true })
@@ -132,8 +150,8 @@ test('a wheel that moves nothing does not end the following', async () => {
 })
 
 test('what changes its size above the view does not end the following', async () => {
-  const { view, distance } = show(history(0, 60))
-  await frames(5)
+  const { view, rowCount, distance } = show(history(0, 60))
+  await expect.poll(rowCount).toBe(60)
   const rows = view.querySelectorAll<HTMLElement>('[data-message-id]')
   for (let step = 1; step <= 8; step++) {
     rows[40]!.style.paddingTop = `${step % 2 === 0 ? 0 : 300}px`

@@ -1,4 +1,14 @@
-import { type ReactNode, startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type RefObject,
+  startTransition,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { VisuallyHidden } from '../../kit/text.tsx'
@@ -10,9 +20,10 @@ import type {
 } from '../../workspace-state/conversation/types.ts'
 import { agentColourProperties } from '../model/agent-colour.ts'
 import type { RowBlock } from '../model/blocks.ts'
+import { newestRows } from '../model/newest-rows.ts'
 import { createFollowEnd } from '../scroller/follow-end.ts'
 import { MessageScroller, observeFooterHeight, ScrollToEndButton } from '../scroller/message-scroller.tsx'
-import { createTopKeeper, watchForOlder } from '../scroller/older-history.ts'
+import { createTopKeeper, type TopKeeper, watchForOlder } from '../scroller/older-history.ts'
 import { createPreviewCache } from '../sources/preview-cache.ts'
 import type { FetchSourcePreview } from '../sources/preview-queue.ts'
 import { LocalDeviceTaskPreview } from './device-task-preview.tsx'
@@ -118,14 +129,18 @@ export function AgentTranscript({
     isDeferring: deferOffscreenHistory,
   })
 
-  const blocks = useNewestFirst(allBlocks)
+  const viewport = useRef<HTMLDivElement>(null)
+  const [topKeeper] = useState(createTopKeeper)
+  const blocks = useNewestFirst(allBlocks, () => viewport.current && topKeeper.note(viewport.current))
 
   const hasRows = blocks.length > 0
   useLayoutEffect(() => {
     if (hasRows) followEnd.open()
   }, [hasRows, followEnd])
 
-  const { viewport, loadOlder } = useOlderHistory({
+  const loadOlder = useOlderHistory({
+    viewport,
+    topKeeper,
     firstRowId: blocks[0]?.rows[0]?.row.id,
     load: (hasOlderMessages || olderError) && !loadingOlder ? onLoadOlder : undefined,
   })
@@ -185,7 +200,10 @@ export function AgentTranscript({
           followEnd={followEnd}
           className="bottom-[calc(var(--agents-transcript-footer-height,0px)+3.5rem)]"
         />
-        <div ref={observeFooterHeight} className="agent-transcript-footer absolute inset-x-0 bottom-0">
+        <div
+          ref={composer ? observeFooterHeight : null}
+          className="agent-transcript-footer absolute inset-x-0 bottom-0"
+        >
           <div className={mergeClassNames('relative mx-auto', width)}>
             <div className="absolute inset-x-0 bottom-full">
               <WorkingLine
@@ -203,15 +221,20 @@ export function AgentTranscript({
 }
 
 /** The end of a conversation is what its reader sees first. The rest follows when that is on the screen. */
-function useNewestFirst(blocks: readonly RowBlock[]): readonly RowBlock[] {
+function useNewestFirst(blocks: readonly RowBlock[], onRest: () => void): readonly RowBlock[] {
   const [isOpen, setIsOpen] = useState(false)
   const hasRows = blocks.length > 0
+  const beforeRest = useEffectEvent(onRest)
   useEffect(() => {
     if (!hasRows) return
-    const idle = requestIdleCallback(() => startTransition(() => setIsOpen(true)), { timeout: 300 })
+    const showRest = () => {
+      beforeRest()
+      startTransition(() => setIsOpen(true))
+    }
+    const idle = requestIdleCallback(showRest, { timeout: 300 })
     return () => cancelIdleCallback(idle)
   }, [hasRows])
-  return useMemo(() => (isOpen ? blocks : blocks.filter(({ isDeferred }) => !isDeferred)), [isOpen, blocks])
+  return useMemo(() => (isOpen ? blocks : newestRows(blocks, innerHeight)), [isOpen, blocks])
 }
 
 function splitInherited(messages: readonly PresentedMessage[]) {
@@ -227,14 +250,22 @@ function AgentSide({ children }: { children: ReactNode }) {
   return <div className="ps-10 pt-3 empty:hidden">{children}</div>
 }
 
-function useOlderHistory({ firstRowId, load }: { firstRowId: string | undefined; load: (() => unknown) | undefined }) {
-  const viewport = useRef<HTMLDivElement>(null)
-  const [keeper] = useState(createTopKeeper)
+function useOlderHistory({
+  viewport,
+  topKeeper,
+  firstRowId,
+  load,
+}: {
+  viewport: RefObject<HTMLDivElement | null>
+  topKeeper: TopKeeper
+  firstRowId: string | undefined
+  load: (() => unknown) | undefined
+}) {
   const latestLoad = useRef(load)
   const loadOlder = () => {
     const container = viewport.current
     if (!container || !latestLoad.current) return
-    keeper.note(container)
+    topKeeper.note(container)
     latestLoad.current()
   }
 
@@ -242,16 +273,13 @@ function useOlderHistory({ firstRowId, load }: { firstRowId: string | undefined;
     latestLoad.current = load
   })
   useLayoutEffect(() => {
-    if (viewport.current) keeper.keep(viewport.current)
-  }, [firstRowId, keeper])
+    if (viewport.current) topKeeper.keep(viewport.current)
+  }, [firstRowId, viewport, topKeeper])
   // oxlint-disable-next-line react/exhaustive-deps -- `loadOlder` reads references only
   useLayoutEffect(() => (viewport.current ? watchForOlder(viewport.current, loadOlder) : undefined), [])
 
-  return {
-    viewport,
-    loadOlder() {
-      viewport.current?.focus({ preventScroll: true })
-      loadOlder()
-    },
+  return () => {
+    viewport.current?.focus({ preventScroll: true })
+    loadOlder()
   }
 }

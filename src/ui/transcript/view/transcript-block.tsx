@@ -11,8 +11,9 @@ export const TranscriptBlock = memo(function TranscriptBlock({ block }: { block:
       // What stands out over the column, such as an outline, would be cut off at the edge of a deferred block.
       className="-mx-6 px-6"
       style={{
-        // Also while it is not deferred, since the browser has to learn the real size first.
-        containIntrinsicBlockSize: `auto ${block.rows.length * placeholderRem}rem`,
+        // Also while it is not deferred, since the browser has to learn the real size first. If the guess changed when
+        // rows join there, the browser would not keep the reader's place.
+        containIntrinsicBlockSize: `auto ${block.isDeferred ? `${block.rows.length * placeholderRem}rem` : 'none'}`,
         contentVisibility: block.isDeferred ? 'auto' : 'visible',
       }}
     >
