@@ -22,11 +22,14 @@ const filesLast: Plugin = {
   transformIndexHtml: {
     order: 'post',
     handler(html, { bundle }) {
-      const formatting = Object.keys(bundle ?? {}).find((file) => /markdown-renderer.*\.js$/.test(file))
+      const built = (name: RegExp) => Object.keys(bundle ?? {}).find((file) => name.test(file))
+      const formatting = built(/markdown-renderer.*\.js$/)
+      const font = built(/geist-latin-wght-normal.*\.woff2$/)
       const files = html.match(/<link rel="(?:stylesheet|modulepreload)".*?>|<script type="module".*?<\/script>/g) ?? []
       const ordered = files.toSorted((a, b) => Number(b.includes('stylesheet')) - Number(a.includes('stylesheet')))
-      const early = Object.keys(bundle ?? {}).find((file) => /early-.*\.js$/.test(file))
-      if (early) ordered.unshift(`<script type="module" crossorigin src="/${early}"></script>`)
+      const early = built(/early-.*\.js$/)
+      if (early) ordered.unshift(`<script type="module" async crossorigin src="/${early}"></script>`)
+      if (font) ordered.push(`<link rel="preload" as="font" type="font/woff2" crossorigin href="/${font}">`)
       if (formatting) ordered.push(`<link rel="modulepreload" crossorigin href="/${formatting}">`)
       const rest = files.reduce((text, file) => text.replace(new RegExp(`\\s*${RegExp.escape(file)}`), ''), html)
       return rest.replace('</body>', `  ${ordered.join('\n    ')}\n  </body>`)

@@ -30,14 +30,17 @@ export function ConversationStatusTitle({ name, ...state }: ConversationStatusTi
 
   useLayoutEffect(() => {
     const measure = () => setWidth(Math.ceil(shownText.current?.getBoundingClientRect().width ?? 0))
-    measure()
+    // It tells once the text is laid out; to measure here would cost the page a layout of its own.
+    const observer = new ResizeObserver(measure)
+    if (shownText.current?.parentElement) observer.observe(shownText.current.parentElement)
     // Until the font has come, the text is measured in another one.
     if (document.fonts.status === 'loading') void document.fonts.ready.then(measure)
+    return () => observer.disconnect()
   }, [shown, name])
 
   return (
     <span
-      style={{ width: width ?? undefined }}
+      style={{ width: width ?? 'fit-content' }}
       className="relative block h-5 max-w-full min-w-0 overflow-hidden transition-[width] duration-move ease-ui-out motion-reduce:transition-none"
     >
       {/* The heading has told the name already, and the line below tells the rest. */}
@@ -46,7 +49,9 @@ export function ConversationStatusTitle({ name, ...state }: ConversationStatusTi
           key={index}
           aria-hidden
           className={mergeClassNames(
-            'absolute inset-x-0 block truncate text-start transition-[translate,opacity] duration-move ease-ui-out motion-reduce:transition-none',
+            // The shown one gives the width until it is known.
+            index === shown ? 'relative' : 'absolute inset-x-0 top-0',
+            'block truncate text-start transition-[translate,opacity] duration-move ease-ui-out motion-reduce:transition-none',
             index > 0 && 'text-fg-muted',
             index < shown && '-translate-y-full opacity-0',
             index > shown && 'translate-y-full opacity-0',
