@@ -15,12 +15,16 @@ const activityRuntime: ActivityRuntime = {
 }
 
 function createController(): WorkspaceController {
-  if (!globalThis.quillmar) throw new Error('The page runs outside of the application')
-  return createWorkspaceController(globalThis.quillmar, {
-    activityRuntime,
-    whenIdle: () => new Promise((resolve) => requestIdleCallback(() => resolve(), { timeout: 1000 })),
-    ...(earlyReads && { persistence: earlyReads.persistence }),
-  })
+  if (!globalThis.quillmar || !earlyReads) throw new Error('The page runs outside of the application')
+  const { status, persistence } = earlyReads
+  return createWorkspaceController(
+    { ...globalThis.quillmar, status },
+    {
+      persistence,
+      activityRuntime,
+      whenIdle: () => new Promise((resolve) => requestIdleCallback(() => resolve(), { timeout: 1000 })),
+    },
+  )
 }
 
 /** The page's one workspace, for as long as it is shown. */

@@ -29,6 +29,7 @@ test('a start shows the last view from one early reading, and the rest follows w
   }
   const early = createEarlyReads({
     status: async () => ({ state: 'signed_in', userId: 'user', organizationId: 'org_1', navigationGeneration: 1 }),
+    onSession: () => () => undefined,
     cacheRequest: workspace.file.cacheRequest,
   })
   await vi.waitFor(() => expect(loads).toContain('conversations ["b","main"]'))

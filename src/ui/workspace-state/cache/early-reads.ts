@@ -1,16 +1,25 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
+import type { SessionSnapshot } from '#bridge/records.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import { agentsTable, localTables, openLastView, schemaVersion } from './local-tables.ts'
 import { createCacheBridgePersistence } from './persistence.ts'
 import type { CachePersistence, Row } from './types.ts'
 
 export interface EarlyReads {
+  /** The session as the core told it last, without asking again. */
+  status(): Promise<SessionSnapshot>
   /** The cache of a scope. What was read early answers the first load of the same rows. */
   persistence(scopeKey: string): CachePersistence
 }
 
 /** Reads what the last view needs while most of the page's code is still on its way. */
-export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'cacheRequest'>): EarlyReads {
+export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'onSession' | 'cacheRequest'>): EarlyReads {
+  let latestSession = bridge.status()
+  // For as long as the page is there.
+  bridge.onSession((session) => {
+    latestSession = Promise.resolve(session)
+  })
+
   // Only the page writes to the cache, and it does so through what is given out below. Until then nothing goes stale.
   const reads = new Map<string, Promise<readonly Row[]>>()
   let isGivenOut = false
@@ -19,7 +28,7 @@ export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'cacheRe
     JSON.stringify([scopeKey, collection, version, mode, ids])
 
   async function readLastView(): Promise<void> {
-    const session = await bridge.status()
+    const session = await latestSession
     if (session.state !== 'signed_in' || session.organizationId === null) return
     const scopeKey = cacheScopeKey(session.userId, session.organizationId)
     const stored = createCacheBridgePersistence(bridge, scopeKey)
@@ -34,6 +43,7 @@ export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'cacheRe
   readLastView().catch(() => undefined)
 
   return {
+    status: () => latestSession.catch(bridge.status),
     persistence(scopeKey) {
       const stored = createCacheBridgePersistence(bridge, scopeKey)
       if (isGivenOut) return stored
