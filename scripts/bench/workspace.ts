@@ -20,8 +20,9 @@ function whenShown({ text, agents }: Wanted): Promise<number> {
     const check = () => {
       if (!isShown()) return
       observer.disconnect()
-      // The timer comes after the frame that was asked for here is drawn.
-      requestAnimationFrame(() => setTimeout(() => resolve(performance.now())))
+      // The task comes right after the frame that was asked for here, before whatever else already waits.
+      const resolveNow = () => resolve(performance.now())
+      requestAnimationFrame(() => void scheduler.postTask(resolveNow, { priority: 'user-blocking' }))
     }
     observer.observe(document, { childList: true, subtree: true, characterData: true })
     check()
