@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { type CacheAnswer, type CacheRequest, readCacheRows } from '#shared/cache-protocol.ts'
 import { type CacheDriver, createCacheWorkerDriver } from './driver.ts'
 import { createCacheHandler } from './handler.ts'
 
@@ -66,7 +66,7 @@ test('rows of another version are dropped where the service has them, and refuse
     handle({ kind: 'write', collection, version, put: ids.map((id) => ({ id })), remove: [], replace })
   const load = async (request: Partial<CacheRequest>) => {
     const answer = await handle({ kind: 'load', version: 1, mode: 'sync-absent', ...request })
-    return answer.ok ? answer.rows.map((row) => row.id) : answer.error.message
+    return answer.ok ? readCacheRows(answer.rows).map((row) => row.id) : answer.error.message
   }
   await put('drafts', 1, ['a', 'b'])
   await put('agents', 1, ['a'])

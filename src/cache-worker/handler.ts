@@ -36,7 +36,7 @@ function checkRequest(value: unknown): CacheRequest {
   throw new Error('Invalid cache request')
 }
 
-async function load(driver: CacheDriver, { collection, version, mode, ids }: CacheLoadRequest): Promise<CacheRow[]> {
+async function load(driver: CacheDriver, { collection, version, mode, ids }: CacheLoadRequest): Promise<string[]> {
   return driver.transaction(async () => {
     const others = await driver.query('SELECT 1 FROM rows WHERE collection = ? AND version <> ? LIMIT 1', [
       collection,
@@ -51,13 +51,13 @@ async function load(driver: CacheDriver, { collection, version, mode, ids }: Cac
       `SELECT value FROM rows WHERE collection = ? ${ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''}`,
       ids ? [collection, JSON.stringify(ids)] : [collection],
     )
-    return rows.map((row) => JSON.parse(row.value) as CacheRow)
+    return rows.map((row) => row.value)
   })
 }
 
-async function write(driver: CacheDriver, request: CacheWriteRequest): Promise<void> {
+async function write(driver: CacheDriver, request: CacheWriteRequest): Promise<string[]> {
   const { collection, version, put, remove, replace } = request
-  await driver.transaction(async () => {
+  return driver.transaction(async () => {
     if (replace) await driver.run('DELETE FROM rows WHERE collection = ?', [collection])
     for (const id of remove) await driver.run('DELETE FROM rows WHERE collection = ? AND id = ?', [collection, id])
     for (const row of put) {
@@ -68,6 +68,7 @@ async function write(driver: CacheDriver, request: CacheWriteRequest): Promise<v
         JSON.stringify(row),
       ])
     }
+    return []
   })
 }
 
@@ -77,9 +78,8 @@ export async function createCacheHandler(driver: CacheDriver): Promise<(request:
   return async (value) => {
     try {
       const request = checkRequest(value)
-      if (request.kind === 'load') return { ok: true, rows: await load(driver, request) }
-      await write(driver, request)
-      return { ok: true, rows: [] }
+      const rows = request.kind === 'load' ? await load(driver, request) : await write(driver, request)
+      return { ok: true, rows: new TextEncoder().encode(`[${rows.join()}]`) }
     } catch (error) {
       const { name, message } = error instanceof Error ? error : new Error(String(error))
       return { ok: false, error: { name, message } }

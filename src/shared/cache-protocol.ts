@@ -36,8 +36,9 @@ export interface CacheFailure {
   readonly message: string
 }
 
+/** The rows come as the text of a JSON list, which nobody reads on the way. */
 export type CacheAnswer =
-  | { readonly ok: true; readonly rows: readonly CacheRow[] }
+  | { readonly ok: true; readonly rows: Uint8Array }
   | { readonly ok: false; readonly error: CacheFailure }
 
 /** Between the core and the worker thread of one cache file. A `request` of null closes the worker. */
@@ -45,3 +46,6 @@ export type CacheWorkerMessage =
   | { readonly ready: true }
   | { readonly id: number; readonly request: unknown }
   | { readonly id: number; readonly value?: unknown; readonly error?: Error }
+
+export const readCacheRows = (rows: Uint8Array): readonly CacheRow[] =>
+  JSON.parse(new TextDecoder().decode(rows)) as CacheRow[]

@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
-import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { type CacheAnswer, type CacheRequest, readCacheRows } from '#shared/cache-protocol.ts'
 import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { CachePersistence } from './types.ts'
 
@@ -27,7 +27,7 @@ export function createCacheBridgePersistence(
 
   async function send(request: CacheRequest) {
     const answer = await withLimit(cacheRequest!(scopeKey, request), request)
-    if (answer.ok) return answer.rows
+    if (answer.ok) return readCacheRows(answer.rows)
     throw Object.assign(new Error(answer.error.message), { name: answer.error.name })
   }
 

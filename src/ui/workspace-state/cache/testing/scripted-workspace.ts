@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { type CacheAnswer, type CacheRequest, readCacheRows } from '#shared/cache-protocol.ts'
 import { createApiClient } from '#ui/api/api-client.ts'
 import { createCacheBridgePersistence } from '../persistence.ts'
 import { createWorkspaceCache } from '../workspace-cache.ts'
@@ -65,7 +65,7 @@ export async function openCacheFile(path: string) {
     async rows(collection: string): Promise<readonly { readonly id: string }[]> {
       const answer = await file.cacheRequest('', { kind: 'load', collection, version: 1, mode: 'sync-absent' })
       if (!answer.ok) throw new Error(answer.error.message)
-      return answer.rows
+      return readCacheRows(answer.rows)
     },
     async close(): Promise<void> {
       const exited = new Promise((resolve) => worker.once('exit', resolve))
