@@ -1,9 +1,12 @@
 import type { Subscribe } from '../contract.ts'
 import { createEvent } from '../event.ts'
 
-/** Carries whole messages, in order. Bytes may be sent as they are and arrive as base64. */
+/**
+ * Carries whole messages, in order; one that can wait may be overtaken by others. Bytes may be sent as they are and
+ * arrive as base64.
+ */
 export interface MessageLink {
-  send(message: object): void
+  send(message: object, canWait?: boolean): void
   close(): void
   readonly onMessage: Subscribe<unknown>
   readonly onClosed: Subscribe
@@ -21,8 +24,8 @@ export class DevToolsError extends Error {
 }
 
 export interface DevToolsSession {
-  /** `timeout` in ms: a crashed page never answers. */
-  send<Result = unknown>(method: string, params?: object, timeout?: number): Promise<Result>
+  /** `canWait`: large and not urgent, so whatever comes after it may go first. */
+  send<Result = unknown>(method: string, params?: object, canWait?: boolean): Promise<Result>
   on<Params = unknown>(method: string, listener: (params: Params) => void): () => void
   /** Fails whatever still waits for an answer. */
   abandon(reason: string): void
@@ -68,30 +71,12 @@ export function connectDevTools(link: MessageLink): DevToolsConnection {
   }
 
   const createSession = (sessionId: string | undefined): DevToolsSession => ({
-    send<Result>(method: string, params: object = {}, timeout?: number) {
+    send<Result>(method: string, params: object = {}, canWait?: boolean) {
       return new Promise<Result>((resolve, reject) => {
         if (isClosed) return reject(new DevToolsError(method, 'the browser has ended'))
         const id = ++lastId
-        const timer =
-          timeout === undefined
-            ? undefined
-            : setTimeout(() => {
-                waiting.delete(id)
-                reject(new DevToolsError(method, 'no answer'))
-              }, timeout)
-        waiting.set(id, {
-          method,
-          sessionId,
-          resolve(result) {
-            clearTimeout(timer)
-            resolve(result as Result)
-          },
-          reject(error) {
-            clearTimeout(timer)
-            reject(error)
-          },
-        })
-        link.send({ id, method, params, sessionId })
+        waiting.set(id, { method, sessionId, resolve: (result) => resolve(result as Result), reject })
+        link.send({ id, method, params, sessionId }, canWait)
       })
     },
     on<Params>(method: string, listener: (params: Params) => void) {

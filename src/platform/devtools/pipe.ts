@@ -8,6 +8,7 @@ export function pipeLink(output: Writable, input: Readable): MessageLink {
   const message = createEvent<unknown>()
   const closed = createEvent()
   const writer = createMessageWriter()
+  const waiting: Buffer[] = []
   let unfinished: Buffer[] = []
   let arrived = 0
 
@@ -25,13 +26,22 @@ export function pipeLink(output: Writable, input: Readable): MessageLink {
       message.raise(readMessage(whole.subarray(0, end)))
     }
   })
+  const sendWaiting = () => {
+    while (waiting.length > 0 && !output.writableNeedDrain) output.write(waiting.shift())
+  }
+  output.on('drain', sendWaiting)
   input.on('close', () => closed.raise())
   // Either end may break when the browser is killed; the closed input reports it.
   input.on('error', () => undefined)
   output.on('error', () => undefined)
 
   return {
-    send: (sent) => void output.write(writer.write(sent)),
+    send(sent, canWait) {
+      const bytes = writer.write(sent)
+      if (!canWait) return void output.write(bytes)
+      waiting.push(bytes)
+      sendWaiting()
+    },
     close() {
       output.end()
       input.destroy()

@@ -30,13 +30,16 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
   const { session, window } = options
   const headers = pageHeaders(window)
 
-  const fulfil = (requestId: string, status: number, fields: Record<string, string>, body: Uint8Array) =>
-    session.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: status,
-      responseHeaders: Object.entries(fields).map(([name, value]) => ({ name, value })),
-      body,
-    })
+  const fulfil = (
+    requestId: string,
+    status: number,
+    fields: Record<string, string>,
+    body: Uint8Array,
+    canWait?: boolean,
+  ) => {
+    const responseHeaders = Object.entries(fields).map(([name, value]) => ({ name, value }))
+    return session.send('Fetch.fulfillRequest', { requestId, responseCode: status, responseHeaders, body }, canWait)
+  }
 
   const refuse = (requestId: string) => session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
 
@@ -55,7 +58,8 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
     }
     const file = await readPageFile(window.pageFolder, url.pathname)
     if (!file) return fulfil(requestId, 404, {}, new Uint8Array())
-    return fulfil(requestId, 200, { ...headers, ...file.headers, 'Cache-Control': 'no-cache' }, file.body)
+    // The page's own calls are answered between its files.
+    return fulfil(requestId, 200, { ...headers, ...file.headers, 'Cache-Control': 'no-cache' }, file.body, true)
   }
 
   session.on<PausedRequest>('Fetch.requestPaused', (event) => {
