@@ -3,7 +3,7 @@ import type { CacheContext } from './context.ts'
 import type { LocalRows } from './local-collections.ts'
 import { readAgentPage } from './pages.ts'
 import { createServerRows, type ServerRows, withRow } from './server-collection.ts'
-import type { PageRow, ValueRow } from './types.ts'
+import type { PageRow, ValueRow } from './rows.ts'
 
 export function createAgentDetail(
   context: CacheContext,

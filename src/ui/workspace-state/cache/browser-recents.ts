@@ -1,5 +1,5 @@
 import { normalizeWebUrl } from '#shared/web-address.ts'
-import type { BrowserRecent } from './types.ts'
+import type { BrowserRecent } from './rows.ts'
 
 const maxEntries = 30
 const maxUrlLength = 4096

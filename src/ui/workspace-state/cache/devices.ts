@@ -4,7 +4,8 @@ import type { Device } from '#ui/api/records.ts'
 import type { CacheContext } from './context.ts'
 import { readPages, whenRefused } from './pages.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
-import type { DeviceGrants, DeviceGrantsPage, DeviceRegistry, ValueRow } from './types.ts'
+import type { DeviceGrantsPage, ValueRow } from './rows.ts'
+import type { DeviceGrants, DeviceRegistry } from './types.ts'
 
 const noAccess = [403, 404]
 

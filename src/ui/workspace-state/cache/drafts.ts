@@ -4,7 +4,8 @@ import { joinParagraphs } from '../conversation/messages.ts'
 import type { CacheContext } from './context.ts'
 import type { LocalRows } from './local-collections.ts'
 import { createLocalThreadDraftStore } from './local-thread-draft.ts'
-import type { DraftRecord, LocalThreadDraftStore, WorkspaceCache } from './types.ts'
+import type { DraftRecord } from './rows.ts'
+import type { LocalThreadDraftStore, WorkspaceCache } from './types.ts'
 
 type DraftOperations = Pick<
   WorkspaceCache,

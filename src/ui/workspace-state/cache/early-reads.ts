@@ -3,7 +3,8 @@ import type { SessionSnapshot } from '#bridge/records.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import { agentsTable, localTables, openLastView, schemaVersion } from './local-tables.ts'
 import { createCacheBridgePersistence } from './persistence.ts'
-import type { CachePersistence, Row } from './types.ts'
+import type { Row } from './rows.ts'
+import type { CachePersistence } from './types.ts'
 
 export interface EarlyReads {
   /** The session as the core told it last, without asking again. */

@@ -4,7 +4,8 @@ import type { Drafts } from './drafts.ts'
 import type { InspectorRows } from './inspector.ts'
 import type { LocalCollections } from './local-collections.ts'
 import type { ServerRows } from './server-collection.ts'
-import type { AgentRow, AvatarCache, ValueRow, WorkspaceCache } from './types.ts'
+import type { AgentRow, ValueRow } from './rows.ts'
+import type { AvatarCache, WorkspaceCache } from './types.ts'
 
 /** The collections that mirror one agent. */
 export interface AgentCollections {

@@ -2,7 +2,8 @@ import type { CacheContext } from './context.ts'
 import type { LocalCollections } from './local-collections.ts'
 import { whenRefused } from './pages.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
-import type { AvatarCache, ImageRow } from './types.ts'
+import type { ImageRow } from './rows.ts'
+import type { AvatarCache } from './types.ts'
 
 const digestPattern = /^[0-9a-f]{64}$/
 

@@ -5,7 +5,8 @@ import type { AppConnectionsPage, LibraryPage, RepositoriesValue, RoutinesPage, 
 import type { CacheContext } from './context.ts'
 import { readPages } from './pages.ts'
 import { createServerRows, withRow } from './server-collection.ts'
-import type { Inspector, ValueRow } from './types.ts'
+import type { ValueRow } from './rows.ts'
+import type { Inspector } from './types.ts'
 
 export interface InspectorRows extends Inspector {
   forget(): Promise<void>

@@ -12,7 +12,7 @@ import {
   type SyncRun,
   writeRows,
 } from './sync-run.ts'
-import type * as Rows from './types.ts'
+import type * as Rows from './rows.ts'
 
 export interface LocalRows<T extends Rows.Row> {
   readonly collection: Collection<T, string>

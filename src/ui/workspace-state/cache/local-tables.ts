@@ -1,6 +1,6 @@
 import type { CacheMode } from '#shared/cache-protocol.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
-import type { Row, SelectionRow } from './types.ts'
+import type { Row, SelectionRow } from './rows.ts'
 
 export const schemaVersion = 1
 

@@ -5,7 +5,7 @@ import {
   createLocalThreadDraftStore,
   hasOpenControlIntent,
 } from './local-thread-draft.ts'
-import type { LocalThreadDraft } from './types.ts'
+import type { LocalThreadDraft } from './rows.ts'
 
 test('a local thread draft is saved in order, and never again after a save that failed', async () => {
   const saved: string[] = []

@@ -1,7 +1,8 @@
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { DeviceControlOperation } from '#ui/api/records.ts'
 import { isControlOperationPending } from '../delivery/control-operation.ts'
-import type { LocalThreadDraft, LocalThreadDraftStore, LocalThreadIntent } from './types.ts'
+import type { LocalThreadDraft, LocalThreadIntent } from './rows.ts'
+import type { LocalThreadDraftStore } from './types.ts'
 
 const emptyLocalThreadDraft: LocalThreadDraft = {
   text: '',

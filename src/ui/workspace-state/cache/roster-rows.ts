@@ -1,7 +1,8 @@
 import { createCollection } from '@tanstack/db'
 import type { CacheContext } from './context.ts'
 import { changesBetween, writeRows } from './sync-run.ts'
-import type { ActivityRow, AgentRow, RosterRow, RowCollection } from './types.ts'
+import type { ActivityRow, AgentRow, RosterRow } from './rows.ts'
+import type { RowCollection } from './types.ts'
 
 interface PlacedRow extends RosterRow {
   readonly position: number

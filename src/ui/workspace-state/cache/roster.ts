@@ -8,7 +8,8 @@ import type { LocalRows } from './local-collections.ts'
 import { reorderRoster } from './roster-moves.ts'
 import { createRosterRows } from './roster-rows.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
-import type { ActivityRow, AgentRow, RosterRow, RowCollection } from './types.ts'
+import type { ActivityRow, AgentRow, RosterRow } from './rows.ts'
+import type { RowCollection } from './types.ts'
 
 export interface Roster {
   readonly agents: ServerRows<AgentRow>

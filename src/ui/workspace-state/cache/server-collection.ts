@@ -2,7 +2,8 @@ import { BasicIndex, type Collection, createCollection, type UpdateMutationFn } 
 import { QueryObserver } from '@tanstack/query-core'
 import type { CacheContext } from './context.ts'
 import { byId, changesBetween, storedChange, type SyncRun, writeRows } from './sync-run.ts'
-import type { CachePersistence, Row, ServerCollection } from './types.ts'
+import type { Row } from './rows.ts'
+import type { CachePersistence, ServerCollection } from './types.ts'
 
 export interface ServerRowsOptions<T extends Row> {
   readonly id: string

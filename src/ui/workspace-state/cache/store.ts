@@ -3,7 +3,8 @@ import type { AppConnectionsPage } from '#ui/api/records.ts'
 import type { CacheContext } from './context.ts'
 import { readPages, whenRefused } from './pages.ts'
 import { createServerRows } from './server-collection.ts'
-import type { ServerCollection, ValueRow } from './types.ts'
+import type { ValueRow } from './rows.ts'
+import type { ServerCollection } from './types.ts'
 
 /** The organization's apps. */
 export function createStore(context: CacheContext): ServerCollection<ValueRow<AppConnectionsPage | null>> {

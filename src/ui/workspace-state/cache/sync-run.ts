@@ -1,5 +1,5 @@
 import type { SyncConfig } from '@tanstack/db'
-import type { Row } from './types.ts'
+import type { Row } from './rows.ts'
 
 /** What a collection gives to its source. */
 export type SyncRun<T extends Row> = Parameters<SyncConfig<T, string>['sync']>[0]

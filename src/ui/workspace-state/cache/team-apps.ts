@@ -2,7 +2,8 @@ import type { CacheContext } from './context.ts'
 import { imageAddress } from './images.ts'
 import { whenRefused } from './pages.ts'
 import { createServerRows } from './server-collection.ts'
-import type { ImageRow, ServerCollection, TeamAppsValue, ValueRow } from './types.ts'
+import type { ImageRow, TeamAppsValue, ValueRow } from './rows.ts'
+import type { ServerCollection } from './types.ts'
 
 /** One page of the apps that the team's agents have built. A failure is a value, so that each page shows its own. */
 export function createTeamApps(

@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
-import type { RosterRow, Row, RowCollection, WorkspaceCache } from './types.ts'
+import type { RosterRow, Row } from './rows.ts'
+import type { RowCollection, WorkspaceCache } from './types.ts'
 
 type Maybe<T> = T | null | undefined
 

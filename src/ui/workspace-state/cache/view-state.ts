@@ -4,7 +4,8 @@ import { addBrowserRecent } from './browser-recents.ts'
 import type { CacheContext } from './context.ts'
 import type { Generations } from './generations.ts'
 import type { LocalCollections } from './local-collections.ts'
-import type { RemoteBrowserTab, WorkspaceCache } from './types.ts'
+import type { RemoteBrowserTab } from './rows.ts'
+import type { WorkspaceCache } from './types.ts'
 
 const maxActivityRows = 3
 

@@ -3,7 +3,8 @@ import type { AttachmentDraft } from '#ui/api/attachments.ts'
 import type { AgentSummary } from '#ui/api/records.ts'
 import type { ConversationRecord } from '../conversation/types.ts'
 import { createScriptedWorkspace, Refusal } from './testing/scripted-workspace.ts'
-import type { DraftRecord, WorkspaceCache } from './types.ts'
+import type { DraftRecord } from './rows.ts'
+import type { WorkspaceCache } from './types.ts'
 
 const agent = (id: string, more: Partial<AgentSummary> = {}): AgentSummary => ({
   id,

@@ -15,15 +15,13 @@ import { createLocalCollections } from './local-collections.ts'
 import { createRoster } from './roster.ts'
 import { createStore } from './store.ts'
 import { createTeamAppIcon, createTeamApps } from './team-apps.ts'
+import type { ImageRow, TeamAppsValue, ValueRow } from './rows.ts'
 import type {
   CachePersistence,
   DeviceGrants,
   DeviceRegistry,
-  ImageRow,
   ServerCollection,
   SettingsCollection,
-  TeamAppsValue,
-  ValueRow,
   WorkspaceCache,
 } from './types.ts'
 import { createViewState } from './view-state.ts'

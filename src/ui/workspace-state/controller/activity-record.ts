@@ -1,6 +1,6 @@
 import type { ConversationMessage } from '#shared/records/message.ts'
 import { isBlank } from '#shared/checks.ts'
-import type { ActivityRow, ConversationRow } from '../cache/types.ts'
+import type { ActivityRow, ConversationRow } from '../cache/rows.ts'
 import { latestReply } from '../conversation/cached-record.ts'
 
 /** Which replies of an agent's main conversation are new to the person. */

@@ -1,4 +1,5 @@
-import type { ConversationRow, WorkspaceCache } from '../cache/types.ts'
+import type { ConversationRow } from '../cache/rows.ts'
+import type { WorkspaceCache } from '../cache/types.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { latestReply } from '../conversation/cached-record.ts'
 import { nextActivityRecord, stoppedRunNotices } from './activity-record.ts'

@@ -1,7 +1,8 @@
 import { dequal } from 'dequal/lite'
 import { conversationKey } from '#shared/keys.ts'
 import type { ActivityMarker, AgentsPage, AgentSummary } from '#ui/api/records.ts'
-import type { AgentRow, RowChange, WorkspaceCache } from '../cache/types.ts'
+import type { AgentRow } from '../cache/rows.ts'
+import type { RowChange, WorkspaceCache } from '../cache/types.ts'
 import { createActivityTracker, type ActivityTrackerOptions } from './activity-tracker.ts'
 import type { BackgroundSync } from './state.ts'
 

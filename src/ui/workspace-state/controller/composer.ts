@@ -1,6 +1,6 @@
 import { errorText } from '#shared/api-error.ts'
 import { conversationKey } from '#shared/keys.ts'
-import type { DraftRecord } from '../cache/types.ts'
+import type { DraftRecord } from '../cache/rows.ts'
 import { joinParagraphs } from '../conversation/messages.ts'
 import type { PendingInput } from '../delivery/types.ts'
 import type { ControllerState } from './state.ts'
