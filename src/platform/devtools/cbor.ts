@@ -82,8 +82,9 @@ export function createMessageWriter(): MessageWriter {
     else if (typeof value === 'number') number(value)
     else if (typeof value === 'boolean') byte(value ? 0xf5 : 0xf4)
     else if (value instanceof Uint8Array) bytes(value)
-    else if (typeof value === 'object' && value !== null) members(value)
-    else byte(0xf6)
+    else if (value === null || value === undefined) byte(0xf6)
+    else if (typeof value === 'object') members(value)
+    else throw new TypeError(`The browser takes no ${typeof value}`)
   }
 
   return {

@@ -2,7 +2,7 @@ import { createContext, use, useCallback, useSyncExternalStore } from 'react'
 
 interface StoredImage {
   get(key: string): { readonly url: string } | undefined
-  subscribeChanges(listener: () => void): { unsubscribe(): void }
+  subscribeChanges(listener: () => void, options: { readonly includeInitialState: false }): { unsubscribe(): void }
 }
 
 /** The pictures that the workspace's cache keeps of its agents. */
@@ -20,7 +20,7 @@ export function useStoredAvatar(agentId: string, digest: string | null): string 
   const stored = images && digest ? images.image(agentId, digest) : null
   const subscribe = useCallback(
     (listener: () => void) => {
-      const subscription = stored?.subscribeChanges(listener)
+      const subscription = stored?.subscribeChanges(listener, { includeInitialState: false })
       return () => subscription?.unsubscribe()
     },
     [stored],

@@ -24,8 +24,15 @@ test('a start shows the last view from one early reading, and the rest follows w
   await workspace.restart()
 
   const loads: string[] = []
+  let isBusy = true
   workspace.file.before = async ({ kind, collection, ...request }: CacheRequest) => {
     if (kind === 'load') loads.push([collection, ...((request as { ids?: string[] }).ids ?? [])].join(' '))
+    // What could not be read early is asked for again.
+    if (collection === 'preferences' && isBusy) {
+      isBusy = false
+      loads.pop()
+      throw new Error('Busy for a moment')
+    }
   }
   const early = createEarlyReads({
     status: async () => ({ state: 'signed_in', userId: 'user', organizationId: 'org_1', navigationGeneration: 1 }),

@@ -55,7 +55,7 @@ export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'onSessi
           const key = keyOf(scopeKey, load)
           const rows = reads.get(key)
           reads.delete(key)
-          return rows ?? stored.load(...load)
+          return rows?.catch(() => stored.load(...load)) ?? stored.load(...load)
         },
       }
     },

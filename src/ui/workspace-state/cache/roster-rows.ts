@@ -1,5 +1,6 @@
 import { createCollection } from '@tanstack/db'
 import type { CacheContext } from './context.ts'
+import { followRows } from './follow-rows.ts'
 import { changesBetween, writeRows } from './sync-run.ts'
 import type { ActivityRow, AgentRow, RosterRow } from './rows.ts'
 import type { RowCollection } from './types.ts'
@@ -39,8 +40,8 @@ export function createRosterRows(
           if (agents.isReady()) run.markReady()
         }
         publish()
-        const subscriptions = [agents, activity].map((source) => source.subscribeChanges(publish))
-        return () => subscriptions.forEach((subscription) => subscription.unsubscribe())
+        const stops = [followRows(agents, publish), followRows(activity, publish)]
+        return () => stops.forEach((stop) => stop())
       },
     },
   })

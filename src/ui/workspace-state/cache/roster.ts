@@ -4,6 +4,7 @@ import { readAllPages } from '#shared/read-all-pages.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { RosterPlacement } from '#ui/api/api-client.ts'
 import type { CacheContext } from './context.ts'
+import { followRows } from './follow-rows.ts'
 import type { LocalRows } from './local-collections.ts'
 import { reorderRoster } from './roster-moves.ts'
 import { createRosterRows } from './roster-rows.ts'
@@ -85,7 +86,7 @@ export function createRoster(context: CacheContext, activity: LocalRows<Activity
 
     start() {
       // Without an end: the cleanup of the collections takes it away.
-      roster.subscribeChanges(() => undefined)
+      followRows(roster, () => undefined)
     },
 
     async moveAgent(agentId, placement) {

@@ -72,7 +72,10 @@ export interface RowCollection<T extends Row> {
   /** Loads the first rows; fails when there is nothing to show. */
   preload(): Promise<void>
   /** The first subscriber starts the collection. */
-  subscribeChanges(listener: (changes: readonly RowChange<T>[]) => void): { unsubscribe(): void }
+  subscribeChanges(
+    listener: (changes: readonly RowChange<T>[]) => void,
+    options: { readonly includeInitialState: false },
+  ): { unsubscribe(): void }
   on(event: 'health:change', listener: () => void): () => void
 }
 

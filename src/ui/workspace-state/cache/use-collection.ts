@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import { followRows } from './follow-rows.ts'
 import type { RosterRow, Row } from './rows.ts'
 import type { RowCollection, WorkspaceCache } from './types.ts'
 
@@ -12,10 +13,10 @@ function useSubscribe<T extends Row>(collection: Maybe<RowCollection<T>>) {
   return useCallback(
     (onChange: () => void) => {
       if (!collection) return noSubscription
-      const rows = collection.subscribeChanges(onChange)
+      const stopRows = followRows(collection, onChange)
       const stopHealth = collection.on('health:change', onChange)
       return () => {
-        rows.unsubscribe()
+        stopRows()
         stopHealth()
       }
     },

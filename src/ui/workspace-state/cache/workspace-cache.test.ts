@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest'
 import type { AttachmentDraft } from '#ui/api/attachments.ts'
 import type { AgentSummary } from '#ui/api/records.ts'
 import type { ConversationRecord } from '../conversation/types.ts'
+import { followRows } from './follow-rows.ts'
+import type { Row } from './rows.ts'
 import { createScriptedWorkspace, Refusal } from './testing/scripted-workspace.ts'
 import type { DraftRecord } from './rows.ts'
 import type { WorkspaceCache } from './types.ts'
@@ -107,7 +109,7 @@ test('late answers bring nothing of a forgotten agent back', async () => {
     cache.avatars.image('a', digest),
   ]
   // As screens do that are still there when the access is lost.
-  for (const collection of open()) collection.subscribeChanges(() => undefined)
+  for (const collection of open()) followRows<Row>(collection, () => undefined)
   await Promise.all(open().map((collection) => collection.preload()))
   expect(await cache.warm(['a'])).toEqual(['a'])
   await cache.saveDraft(draft({ text: 'unsent' }))
@@ -160,7 +162,7 @@ test('quick moves keep the order of the person until the service has settled all
   await cache.hydrate()
   await vi.waitFor(() => expect(shownRoster(cache)).toHaveLength(4))
   const seen: string[] = []
-  cache.roster.subscribeChanges(() => seen.push(shownRoster(cache).join('')))
+  followRows(cache.roster, () => seen.push(shownRoster(cache).join('')))
   const unhandled = vi.fn()
   process.on('unhandledRejection', unhandled)
   const settled = await Promise.allSettled([
@@ -212,7 +214,7 @@ test('a save that is refused leaves the screen, unless a newer one of the row ha
   await cache.hydrate()
   await cache.saveInstructionsDraft('a', 'stored', '1')
   const texts: (string | undefined)[] = []
-  cache.instructionsDrafts.subscribeChanges(() => texts.push(cache.instructionsDrafts.get('a')?.text))
+  followRows(cache.instructionsDrafts, () => texts.push(cache.instructionsDrafts.get('a')?.text))
   file.before = async () => {
     throw new Error('disk full')
   }
@@ -316,7 +318,7 @@ test('instructions are saved against the version that they were written for', as
   })
   const { cache } = workspace
   const rows = cache.settings('a')
-  rows.subscribeChanges(() => undefined)
+  followRows(rows, () => undefined)
   await rows.preload()
   const save = (expectedVersion: string) =>
     rows
@@ -371,7 +373,7 @@ test('500 agents and a conversation of 80 messages are there within 150 ms', asy
     const cache = await workspace.restart()
     const start = performance.now()
     const roster = Promise.withResolvers<void>()
-    cache.roster.subscribeChanges(() => {
+    followRows(cache.roster, () => {
       if (cache.roster.toArray.length === 500) roster.resolve()
     })
     await cache.hydrate()

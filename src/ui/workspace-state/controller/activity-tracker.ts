@@ -1,5 +1,6 @@
 import type { ConversationRow } from '../cache/rows.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
+import { followRows } from '../cache/follow-rows.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { latestReply } from '../conversation/cached-record.ts'
 import { nextActivityRecord, stoppedRunNotices } from './activity-record.ts'
@@ -128,8 +129,8 @@ export function createActivityTracker(options: ActivityTrackerOptions): Activity
     })
   }
 
-  const subscriptions = [
-    cache.conversations.subscribeChanges((changes) => {
+  const stops = [
+    followRows(cache.conversations, (changes) => {
       for (const { type, value: entry } of changes) {
         if (type !== 'delete') track(entry, false)
         else if (entry.value.conversation_id === mainConversation && isLive()) {
@@ -137,7 +138,7 @@ export function createActivityTracker(options: ActivityTrackerOptions): Activity
         }
       }
     }),
-    cache.preferences.subscribeChanges(() => {
+    followRows(cache.preferences, () => {
       if (isLive() && !isNotifying()) run(() => bridge.clearNotifications({ userId, organizationId }))
     }),
   ]
@@ -150,7 +151,7 @@ export function createActivityTracker(options: ActivityTrackerOptions): Activity
     async dispose() {
       isDisposed = true
       stopFocus()
-      for (const subscription of subscriptions) subscription.unsubscribe()
+      for (const stop of stops) stop()
       await Promise.all(running)
     },
   }

@@ -2,6 +2,7 @@ import { dequal } from 'dequal/lite'
 import { conversationKey } from '#shared/keys.ts'
 import type { ActivityMarker, AgentsPage, AgentSummary } from '#ui/api/records.ts'
 import type { AgentRow } from '../cache/rows.ts'
+import { followRows } from '../cache/follow-rows.ts'
 import type { RowChange, WorkspaceCache } from '../cache/types.ts'
 import { createActivityTracker, type ActivityTrackerOptions } from './activity-tracker.ts'
 import type { BackgroundSync } from './state.ts'
@@ -109,7 +110,7 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     }
   }
 
-  const subscriptions = [cache.pages.subscribeChanges(pagesChanged), cache.agents.subscribeChanges(agentsChanged)]
+  const stops = [followRows(cache.pages, pagesChanged), followRows(cache.agents, agentsChanged)]
   void loadAgents()
   const tracker = createActivityTracker({
     ...options.activity,
@@ -127,7 +128,7 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     stop() {
       isStopped = true
       stopPolling()
-      for (const subscription of subscriptions) subscription.unsubscribe()
+      for (const stop of stops) stop()
       return tracker.dispose()
     },
   }

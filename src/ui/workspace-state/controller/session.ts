@@ -1,6 +1,6 @@
 import type { SessionSnapshot } from '#bridge/records.ts'
 import { errorText, TavApiError } from '#shared/api-error.ts'
-import { cacheScopeKey } from '#shared/keys.ts'
+import { cacheScopeKey, conversationKey } from '#shared/keys.ts'
 import type { Me } from '#ui/api/records.ts'
 import { rosterPage } from '../cache/local-tables.ts'
 import { createCacheBridgePersistence } from '../cache/persistence.ts'
@@ -84,6 +84,14 @@ export function createSessionFollower(
     }
   }
 
+  /** Whoever chose another agent before all rows were read has seen nothing of it yet. */
+  function showCachedConversation({ conversations }: WorkspaceCache): void {
+    const { agentId, conversation } = state
+    const { conversationId } = state.getSnapshot()
+    if (agentId === null || conversation || !conversations.has(conversationKey(agentId, conversationId))) return
+    void selectAgent(agentId, { conversationId, recordHistory: false })
+  }
+
   async function openWorkspace(session: SignedIn, isCurrent: () => boolean): Promise<void> {
     const { userId, organizationId } = session
     if (organizationId === null) return
@@ -92,6 +100,7 @@ export function createSessionFollower(
     state.cache = cache
     await cache.showLastView()
     if (!isCurrent()) return
+    const knownAgents = cache.agents.toArray
     state.publish({
       session,
       data: cache,
@@ -103,9 +112,18 @@ export function createSessionFollower(
     const selected = selectAgent(cache.selections.get('workspace')?.agentId)
     const account = readAccount(cache, userId, isOpen)
     await options.whenIdle?.()
-    await cache.hydrate()
+    if (!isOpen()) return
+    try {
+      await cache.hydrate()
+    } catch (error) {
+      // The service has these rows too.
+      if (isOpen()) state.publish({ error: errorText(error, 'Local cache is unavailable.') })
+    }
     if (!isOpen()) return
     state.sync = startSync(cache, userId, organizationId)
+    // The service may have answered before anybody listened.
+    for (const { id } of knownAgents) if (!cache.agents.has(id)) loseAgent(state, id)
+    showCachedConversation(cache)
     await account
     await selected
     if (isCurrent()) links.ready()

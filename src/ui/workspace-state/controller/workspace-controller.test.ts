@@ -5,8 +5,9 @@ import type { WorkspaceController, WorkspaceControllerOptions } from './types.ts
 type Service = ReturnType<typeof createScriptedService>
 
 async function open(service: Service, options?: WorkspaceControllerOptions): Promise<WorkspaceController> {
-  const workspace = await service.openPage(options)
+  const workspace = service.createPage(options)
   onTestFinished(() => workspace.dispose())
+  await workspace.start()
   return workspace
 }
 
@@ -161,6 +162,39 @@ test('late answers of an agent that was left change nothing', async () => {
   expect(workspace.getSnapshot().text).toBe('For B')
   workspace.goBack()
   await vi.waitFor(() => expect(workspace.getSnapshot().text).toBe('For A'))
+})
+
+test('what happens before all stored rows are read is made good afterwards', async () => {
+  const service = createScriptedService()
+  const first = await open(service)
+  await vi.waitFor(() => expect(service.stored('conversations')).toHaveLength(2))
+  await vi.waitFor(() => expect(service.stored('agents')).toHaveLength(2))
+  await first.dispose()
+
+  // Without a network, the person chooses another agent at once.
+  service.play(() => lineCut())
+  const idle = Promise.withResolvers<void>()
+  const offline = service.createPage({ whenIdle: () => idle.promise })
+  const started = offline.start()
+  await vi.waitFor(() => expect(offline.getSnapshot().data).not.toBeNull())
+  const chosen = offline.selectAgent('agent_b')
+  idle.resolve()
+  await started
+  await chosen
+  expect(offline.getSnapshot().conversation?.messages).toMatchObject([{ text: 'Hello from agent_b' }])
+  await offline.dispose()
+
+  // An agent that was taken away meanwhile is gone before anybody follows the list.
+  service.play(null)
+  service.agents.delete('agent_b')
+  const read = Promise.withResolvers<void>()
+  const next = service.createPage({ whenIdle: () => read.promise })
+  onTestFinished(() => next.dispose())
+  void next.start()
+  await vi.waitFor(() => expect(next.getSnapshot().data?.agents.size).toBe(1))
+  expect(next.getSnapshot().data?.roster.size).toBe(1)
+  read.resolve()
+  await vi.waitFor(() => expect(service.stored('conversations')).toMatchObject([{ agentId: 'agent_a' }]))
 })
 
 test('a refused agent is forgotten; an expired sign-in keeps the cache', async () => {

@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import { conversationKey } from '#shared/keys.ts'
+import { followRows } from '../../workspace-state/cache/follow-rows.ts'
 import type { WorkspaceCache } from '../../workspace-state/cache/types.ts'
 import { agentsControllingComputer } from './controlling.ts'
 
@@ -20,10 +21,10 @@ export function useAgentsControllingComputer(data: WorkspaceCache | null): Reado
   const subscribe = useCallback(
     (onChange: () => void) => {
       if (!data) return () => undefined
-      const rows = data.conversations.subscribeChanges(onChange)
+      const stopRows = followRows(data.conversations, onChange)
       const stopClock = rosterClock.subscribe(onChange)
       return () => {
-        rows.unsubscribe()
+        stopRows()
         stopClock()
       }
     },
@@ -43,12 +44,12 @@ function hasUnsentDraft(data: WorkspaceCache, agentId: string): boolean {
 export function useHasUnsentDraft(data: WorkspaceCache, agentId: string): boolean {
   const subscribe = useCallback(
     (onChange: () => void) => {
-      const rows = [data.drafts, data.selections].map((collection) => collection.subscribeChanges(onChange))
-      const stopAttachments = data.subscribeDraftAttachments(onChange)
-      return () => {
-        for (const subscription of rows) subscription.unsubscribe()
-        stopAttachments()
-      }
+      const stops = [
+        followRows(data.drafts, onChange),
+        followRows(data.selections, onChange),
+        data.subscribeDraftAttachments(onChange),
+      ]
+      return () => stops.forEach((stop) => stop())
     },
     [data],
   )

@@ -144,7 +144,8 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
   const persistence = (scope: string): CachePersistence => {
     const rowsOf = (collection: string) => files.getOrInsertComputed(`${scope} ${collection}`, () => new Map())
     return {
-      load: async (collection) => structuredClone([...rowsOf(collection).values()]),
+      load: async (collection, _version, _mode, ids) =>
+        structuredClone([...rowsOf(collection).values()].filter(({ id }) => !ids || ids.includes(id))),
       async write(collection, _version, { put = [], remove = [], replace = false }) {
         const rows = rowsOf(collection)
         if (replace) rows.clear()
@@ -177,8 +178,8 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
         : { state: 'signed_out', navigationGeneration }
       for (const listener of sessionListeners) listener(session)
     },
-    /** A page as it is after a reload. */
-    async openPage(options: WorkspaceControllerOptions = {}): Promise<WorkspaceController> {
+    /** A page as it is after a reload, before it starts. */
+    createPage(options: WorkspaceControllerOptions = {}): WorkspaceController {
       const deliveryRuntime = {
         now: Date.now,
         random: () => 1,
@@ -187,9 +188,7 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
           return () => clearTimeout(timer)
         },
       }
-      const workspace = createWorkspaceController(bridge, { persistence, deliveryRuntime, ...options })
-      await workspace.start()
-      return workspace
+      return createWorkspaceController(bridge, { persistence, deliveryRuntime, ...options })
     },
   }
 }
