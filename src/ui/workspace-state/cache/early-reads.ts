@@ -15,15 +15,17 @@ export interface EarlyReads {
 
 /** Reads what the last view needs while most of the page's code is still on its way. */
 export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'onSession' | 'cacheRequest'>): EarlyReads {
+  // Only the page writes to the cache, and it does so through what is given out below. Until then nothing goes stale.
+  const reads = new Map<string, Promise<readonly Row[]>>()
+  /** Whoever opens the first cache gets what was read. Later ones read for themselves. */
+  let isGivenOut = false
+
   let latestSession = bridge.status()
   // For as long as the page is there.
   bridge.onSession((session) => {
     latestSession = Promise.resolve(session)
+    if (session.state !== 'signed_in') reads.clear()
   })
-
-  // Only the page writes to the cache, and it does so through what is given out below. Until then nothing goes stale.
-  const reads = new Map<string, Promise<readonly Row[]>>()
-  let isGivenOut = false
 
   const keyOf = (scopeKey: string, [collection, version, mode, ids]: Parameters<CachePersistence['load']>) =>
     JSON.stringify([scopeKey, collection, version, mode, ids])
