@@ -45,6 +45,8 @@ async function timeReload(page: Page): Promise<number> {
   await page.reload()
   return page.evaluate(async () => {
     const shown = await (globalThis as unknown as { shown: Promise<number> }).shown
+    // The browser reports a paint only once it was on the screen, which can be later than the frame above.
+    while (performance.getEntriesByName('first-paint').length === 0) await new Promise((done) => setTimeout(done, 10))
     return shown - performance.getEntriesByName('first-paint')[0]!.startTime
   })
 }
