@@ -24,6 +24,7 @@ test('a stream that was silent for over five minutes goes on', async () => {
   house.service.faults.clear()
   const message = { id: 'msg_again', role: 'assistant', text: 'Good morning', created_at: new Date().toISOString() }
   house.service.publish(agentId, 'main', 'message', { message })
-  await eventually(async () => expect(await page.evaluate('heard')).toEqual(['snapshot', 'message']))
+  // Heartbeats may follow at once.
+  await eventually(async () => expect(await page.evaluate('heard.slice(0, 2)')).toEqual(['snapshot', 'message']))
   await page.getByText('Good morning').waitFor()
 })
