@@ -38,8 +38,6 @@ function switches(options: ChromiumOptions): string[] {
     '--disable-extensions',
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
-    // The page's scripts arrive all at once. Read side by side as they come, they would take half as long again.
-    '--disable-features=ScriptStreaming',
     '--disable-backgrounding-occluded-windows',
     // Only our own site loads here. Both together let its page take over the blank page's process.
     '--disable-site-isolation-trials',

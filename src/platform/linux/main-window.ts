@@ -97,6 +97,8 @@ export async function createMainWindow(
     place.start(),
     session.send('Page.enable'),
     session.send('Runtime.enable'),
+    // Otherwise the browser keeps the stack of every error that the page creates, and reads its scripts again for that.
+    session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
     grantPermissions(),
     guard.install(),
     view.install(),

@@ -30,6 +30,9 @@ const types: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 }
 
+/** The build names these files by their content, so a reload need not read and compile them again. */
+const lastingFiles = '/assets/'
+
 function contentPolicy(allowLoopback: boolean): string {
   const loopback = (schemes: string[]) =>
     allowLoopback ? schemes.flatMap((scheme) => [` ${scheme}://localhost:*`, ` ${scheme}://127.0.0.1:*`]).join('') : ''
@@ -76,8 +79,12 @@ export async function readPageFile(folder: string, addressPath: string): Promise
   }
   if (!path.startsWith(root.endsWith(sep) ? root : root + sep) || path.includes('\0')) return null
   try {
-    const type = types[extname(path)] ?? 'application/octet-stream'
-    return { body: await readFile(path), headers: { 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' } }
+    const headers = {
+      'Content-Type': types[extname(path)] ?? 'application/octet-stream',
+      'X-Content-Type-Options': 'nosniff',
+      'Cache-Control': addressPath.startsWith(lastingFiles) ? 'max-age=31536000, immutable' : 'no-cache',
+    }
+    return { body: await readFile(path), headers }
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code === 'ENOENT' || code === 'EISDIR' || code === 'ENOTDIR') return null

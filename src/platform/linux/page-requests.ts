@@ -59,7 +59,7 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
     const file = await readPageFile(window.pageFolder, url.pathname)
     if (!file) return fulfil(requestId, 404, {}, new Uint8Array())
     // The page's own calls are answered between its files.
-    return fulfil(requestId, 200, { ...headers, ...file.headers, 'Cache-Control': 'no-cache' }, file.body, true)
+    return fulfil(requestId, 200, { ...headers, ...file.headers }, file.body, true)
   }
 
   session.on<PausedRequest>('Fetch.requestPaused', (event) => {

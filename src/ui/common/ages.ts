@@ -1,3 +1,5 @@
+import { lazily } from '#shared/lazily.ts'
+
 type Time = string | number | Date | null | undefined
 
 function timeOf(time: Time): number | null {
@@ -18,15 +20,15 @@ export function formatShortAge(time: Time, now: number): string | null {
   return hours < 24 ? `${hours}h` : `${Math.round(hours / 24)}d`
 }
 
-const relativeTime = new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' })
+const relativeTime = lazily(() => new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' }))
 
 /** The distance from now in the reader's words, such as "5 minutes ago" or "tomorrow". Null without a valid time. */
 export function formatTimeFromNow(time: Time, now = Date.now()): string | null {
   const at = timeOf(time)
   if (at === null) return null
   const minutes = Math.round((at - now) / 60_000)
-  if (Math.abs(minutes) < 60) return relativeTime.format(minutes, 'minute')
+  if (Math.abs(minutes) < 60) return relativeTime().format(minutes, 'minute')
   const hours = Math.round(minutes / 60)
-  if (Math.abs(hours) < 24) return relativeTime.format(hours, 'hour')
-  return relativeTime.format(Math.round(hours / 24), 'day')
+  if (Math.abs(hours) < 24) return relativeTime().format(hours, 'hour')
+  return relativeTime().format(Math.round(hours / 24), 'day')
 }

@@ -1,5 +1,6 @@
 import { Avatar as Primitive } from '@base-ui/react/avatar'
 import type { ReactNode } from 'react'
+import { firstGraphemes } from '#shared/graphemes.ts'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 import { Icon } from './icon.tsx'
@@ -44,7 +45,6 @@ export function Avatar({
 }: AvatarProps) {
   const look = sizes[size]
   const accessibility = decorative ? { 'aria-hidden': true } : { role: 'img', 'aria-label': name }
-  const initials = name ? initialsOf(name, size === 'xs' ? 1 : 2) : ''
   const icon = fallbackIcon && (
     <Icon icon={fallbackIcon} size={size} className={iconScale === 'fill' ? 'size-3/4' : undefined} />
   )
@@ -81,13 +81,16 @@ export function Avatar({
           look.text,
         )}
       >
-        {fallback ?? (initials || icon)}
+        {fallback ?? <Initials name={name ?? ''} count={size === 'xs' ? 1 : 2} otherwise={icon} />}
       </Primitive.Fallback>
     </Primitive.Root>
   )
 }
 
-const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+/** An element of its own, so that nobody counts letters behind a picture. */
+function Initials({ name, count, otherwise }: { name: string; count: 1 | 2; otherwise: ReactNode }) {
+  return initialsOf(name, count) || otherwise
+}
 
 /** The first letters of the first and the last word; a single word gives its own first letters. */
 function initialsOf(name: string, count: 1 | 2): string {
@@ -95,12 +98,7 @@ function initialsOf(name: string, count: 1 | 2): string {
   const first = words[0]
   if (first === undefined) return ''
   const last = words.length > 1 ? words.at(-1) : undefined
-  const letters = last && count === 2 ? [firstLetters(first, 1), firstLetters(last, 1)] : [firstLetters(first, count)]
+  const letters =
+    last && count === 2 ? [firstGraphemes(first, 1), firstGraphemes(last, 1)] : [firstGraphemes(first, count)]
   return letters.join('').toLocaleUpperCase()
-}
-
-function firstLetters(word: string, count: number) {
-  return Array.from(characters.segment(word), ({ segment }) => segment)
-    .slice(0, count)
-    .join('')
 }

@@ -1,3 +1,4 @@
+import { lazily } from '#shared/lazily.ts'
 import type { ConversationMessage } from '#shared/records/message.ts'
 
 const pauseWorthALabel = 30 * 60_000
@@ -21,24 +22,26 @@ export function messageTimes(messages: readonly Pick<ConversationMessage, 'creat
   })
 }
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-const day = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
-const dayAndYear = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
-const whole = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'medium' })
+const dateFormat = (options: Intl.DateTimeFormatOptions) => lazily(() => new Intl.DateTimeFormat(undefined, options))
+
+const clock = dateFormat({ hour: 'numeric', minute: '2-digit' })
+const day = dateFormat({ month: 'short', day: 'numeric' })
+const dayAndYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
+const whole = dateFormat({ dateStyle: 'full', timeStyle: 'medium' })
 
 function dayName(date: Date, now: Date): string {
   if (date.toDateString() === now.toDateString()) return 'Today'
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
   if (date.toDateString() === yesterday.toDateString()) return 'Yesterday'
-  return (date.getFullYear() === now.getFullYear() ? day : dayAndYear).format(date)
+  return (date.getFullYear() === now.getFullYear() ? day : dayAndYear)().format(date)
 }
 
 /** "Today 09:12", "Jun 3 14:05": in the reader's time zone and form. */
 export function formatMessageTime(time: string, now: number): string {
   const date = new Date(time)
-  return `${dayName(date, new Date(now))} ${clock.format(date)}`
+  return `${dayName(date, new Date(now))} ${clock().format(date)}`
 }
 
 export function formatWholeTime(time: string): string {
-  return whole.format(new Date(time))
+  return whole().format(new Date(time))
 }

@@ -1,4 +1,5 @@
 import type { Clock } from '#shared/clock.ts'
+import { firstGraphemes } from '#shared/graphemes.ts'
 import { createTimer } from './timer.ts'
 
 export interface TextReveal {
@@ -31,18 +32,7 @@ const longestStepMs = 100
 /** A page that was asleep for so long shows everything at once. */
 const gapMs = 900
 
-const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
-
 const rateFor = (length: number): number => Math.max(slowestRate, length / catchUpMs)
-
-function nextGraphemes(text: string, count: number): string {
-  let end = 0
-  for (const { segment } of graphemes.segment(text)) {
-    end += segment.length
-    if (--count <= 0) break
-  }
-  return text.slice(0, end)
-}
 
 /** Lets texts appear at a steady pace, though they arrive in bursts. */
 export function createTextReveal(
@@ -65,7 +55,7 @@ export function createTextReveal(
     if (!animate() || elapsed >= gapMs) entry.visible = entry.target
     else {
       const count = Math.max(1, Math.ceil(Math.min(elapsed, longestStepMs) * entry.rate))
-      entry.visible += nextGraphemes(entry.target.slice(entry.visible.length), count)
+      entry.visible += firstGraphemes(entry.target.slice(entry.visible.length), count)
     }
     entry.at = now
   }

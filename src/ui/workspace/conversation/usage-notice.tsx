@@ -1,16 +1,17 @@
 import { isFiniteNumber, isObject, type JsonObject } from '#shared/checks.ts'
+import { lazily } from '#shared/lazily.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 
-const count = new Intl.NumberFormat(undefined, { notation: 'compact', maximumFractionDigits: 1 })
+const count = lazily(() => new Intl.NumberFormat(undefined, { notation: 'compact', maximumFractionDigits: 1 }))
 
 /** What the conversation has used, as far as the service says. */
 function usageText({ session }: JsonObject): string {
   if (!isObject(session) || !isFiniteNumber(session.input_tokens) || !isFiniteNumber(session.output_tokens))
     return 'Conversation usage is not available yet.'
   const { input_tokens: read, output_tokens: written } = session
-  return `This conversation has used ${count.format(read)} input and ${count.format(written)} output tokens.`
+  return `This conversation has used ${count().format(read)} input and ${count().format(written)} output tokens.`
 }
 
 /** Answers the usage command. */
