@@ -7,6 +7,7 @@ import { call } from '../../tests/support/call.ts'
 
 export interface Stage {
   readonly service: StandInService
+  readonly origin: string
   readonly application: Application
 }
 
@@ -24,7 +25,7 @@ export async function onStage(
     const application = await startApplication({ origin, dataFolder })
     try {
       await call(application, 'signIn')
-      await measure({ service, application })
+      await measure({ service, origin, application })
     } finally {
       await application.quit()
     }

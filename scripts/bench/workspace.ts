@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { type Group, median } from './figures.ts'
+import { afterStart, application as program } from './fresh-start.ts'
 import { onStage } from './stage.ts'
 
 const messageCount = 80
@@ -40,16 +41,21 @@ async function openAgent(page: Page, name: string): Promise<void> {
   await page.waitForTimeout(300)
 }
 
-/** The reload begins like a start: only the window and the cache's thread are there already. */
-async function timeReload(page: Page): Promise<number> {
-  await page.reload()
-  return page.evaluate(async () => {
-    const shown = await (globalThis as unknown as { shown: Promise<number> }).shown
-    // The browser reports a paint only once it was on the screen, which can be later than the frame above.
-    while (performance.getEntriesByName('first-paint').length === 0) await new Promise((done) => setTimeout(done, 10))
-    return shown - performance.getEntriesByName('first-paint')[0]!.startTime
+/** From the first paint to the first frame that shows more than a colour. */
+const timeCachedView = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const [first] = await new Promise<PerformanceEntryList>((report) => {
+      const observer = new PerformanceObserver((list) => report(list.getEntries()))
+      observer.observe({ type: 'largest-contentful-paint', buffered: true })
+    })
+    const { element, paintTime } = first as unknown as { element: Element | null; paintTime: number }
+    const isCachedView =
+      document.querySelector('ul[aria-label="Agents"]') &&
+      element?.closest('[role="region"][aria-label="Conversation"]')
+    if (!isCachedView) throw new Error('Something else was shown before the conversation')
+    const [paint] = performance.getEntriesByName('first-paint') as unknown as readonly { paintTime: number }[]
+    return paintTime - paint!.paintTime
   })
-}
 
 async function timeClick(page: Page, name: string, text: string): Promise<number> {
   const wanted = JSON.stringify({ text, agents: 1 })
@@ -62,7 +68,8 @@ async function timeClick(page: Page, name: string, text: string): Promise<number
 }
 
 export const measureWorkspace: Group = (report) =>
-  onStage({ agents: 500, messages: messageCount }, async ({ service, application: { page } }) => {
+  onStage({ agents: 500, messages: messageCount }, async ({ service, origin, application }) => {
+    const { page } = application
     const [long, short] = service.state.organizations[0]!.agents
     const lastText = long!.conversations.get('main')!.messages.findLast(({ text }) => text.startsWith('Question'))!.text
     await openAgent(page, short!.name)
@@ -75,12 +82,15 @@ export const measureWorkspace: Group = (report) =>
     report({ name: 'Click on an agent to its cached conversation', measured: median(clicks), limit: 100, unit: 'ms' })
 
     await openAgent(page, long!.name)
-    await page.addInitScript(`shown = (${whenShownSource})(${JSON.stringify({ text: lastText, agents: 20 })})`)
-    const reloads: number[] = []
-    for (let round = 0; round < 6; round++) reloads.push(await timeReload(page))
+    // For the rest of the first synchronisation, which a later start finds in the file.
+    await page.waitForTimeout(2000)
+    await application.quit()
+    const starts: number[] = []
+    for (let round = 0; round < 6; round++)
+      starts.push(await afterStart(program(application.dataFolder, origin), 3000, timeCachedView))
     report({
       name: 'First paint to the cached roster and conversation',
-      measured: median(reloads),
+      measured: median(starts),
       limit: 150,
       unit: 'ms',
     })
