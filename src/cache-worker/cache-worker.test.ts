@@ -1,15 +1,15 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, open as openFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type CacheAnswer, type CacheRequest, readCacheRows } from '#shared/cache-protocol.ts'
 import { type CacheDriver, createCacheWorkerDriver } from './driver.ts'
-import { createCacheHandler } from './handler.ts'
+import { createCacheHandler, schema } from './handler.ts'
 
 let folder: string
 let driver: CacheDriver
-const open = () => createCacheWorkerDriver(join(folder, 'cache.sqlite'))
+const open = () => createCacheWorkerDriver(join(folder, 'cache.sqlite'), schema)
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'cache-worker-'))
@@ -61,7 +61,7 @@ test('a failed savepoint leaves its outer transaction whole, and a failed commit
 })
 
 test('rows of another version are dropped where the service has them, and refused where it has not', async () => {
-  const handle = await createCacheHandler(driver)
+  const handle = createCacheHandler(driver)
   const put = (collection: string, version: number, ids: string[], replace = false) =>
     handle({ kind: 'write', collection, version, put: ids.map((id) => ({ id })), remove: [], replace })
   const load = async (request: Partial<CacheRequest>) => {
@@ -77,6 +77,35 @@ test('rows of another version are dropped where the service has them, and refuse
   await put('drafts', 1, [], true)
   expect(await load({ collection: 'drafts' })).toEqual([])
   expect(await handle({ kind: 'drop' })).toMatchObject({ ok: false, error: { message: 'Invalid cache request' } })
+})
+
+test('a damaged file is put aside, found at the start or later, and the cache goes on', async () => {
+  const path = join(folder, 'cache.sqlite')
+  const row = (id: string) => ({ id, text: 'x'.repeat(3000) })
+  const put = (ids: string[]): CacheRequest => ({
+    kind: 'write',
+    collection: 'c',
+    version: 1,
+    put: ids.map(row),
+    remove: [],
+    replace: false,
+  })
+  const load: CacheRequest = { kind: 'load', collection: 'c', version: 1, mode: 'sync-absent' }
+  await createCacheHandler(driver)(put(Array.from({ length: 100 }, (_, index) => String(index))))
+  await driver.close()
+
+  const file = await openFile(path, 'r+')
+  await file.write(Buffer.alloc(200_000, 0xab), 0, 200_000, 8192)
+  await file.close()
+  driver = open()
+  expect(await createCacheHandler(driver)(load)).toMatchObject({ ok: true })
+  expect(await createCacheHandler(driver)(put(['new']))).toMatchObject({ ok: true })
+  await driver.close()
+
+  await writeFile(path, 'no database '.repeat(1000))
+  driver = open()
+  expect(await createCacheHandler(driver)(put(['newer']))).toMatchObject({ ok: true })
+  expect(await driver.query('SELECT id FROM rows')).toEqual([{ id: 'newer' }])
 })
 
 test('a worker killed under load leaves a sound file with every row that it confirmed', async () => {

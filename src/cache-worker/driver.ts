@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 
@@ -21,10 +22,44 @@ function checkParameter(value: unknown): SQLInputValue {
   return value as SQLInputValue
 }
 
-/** One connection, on which one statement or one outer transaction runs at a time. */
-export function createCacheWorkerDriver(path: string): CacheDriver {
-  const database = new DatabaseSync(path, { timeout: 5000 })
-  database.exec('PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON;')
+/** The file is malformed, or no database at all. */
+const isDamage = (error: unknown): boolean => [11, 26].includes((error as { errcode?: number }).errcode! & 0xff)
+
+function putAside(path: string): void {
+  for (const part of ['', '-wal', '-shm']) {
+    rmSync(`${path}.damaged${part}`, { force: true })
+    if (existsSync(path + part)) renameSync(path + part, `${path}.damaged${part}`)
+  }
+  writeFileSync(path, '', { mode: 0o600 })
+}
+
+/**
+ * One connection, on which one statement or one outer transaction runs at a time. A damaged file would keep the person
+ * out for good, so a new one takes its place, with the given schema. The old one stays beside it.
+ */
+export function createCacheWorkerDriver(path: string, schema = ''): CacheDriver {
+  const connect = (): DatabaseSync => {
+    const opened = new DatabaseSync(path, { timeout: 5000 })
+    try {
+      opened.exec(`PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON; ${schema}`)
+      return opened
+    } catch (error) {
+      opened.close()
+      throw error
+    }
+  }
+  let database: DatabaseSync
+  const startAnew = (error: unknown): void => {
+    if (!isDamage(error)) throw error
+    database?.close()
+    putAside(path)
+    database = connect()
+  }
+  try {
+    database = connect()
+  } catch (error) {
+    startAnew(error)
+  }
 
   const queue = createSerialQueue()
   // Belongs to the chain of calls that a transaction's callback makes, so other requests still wait their turn.
@@ -51,7 +86,15 @@ export function createCacheWorkerDriver(path: string): CacheDriver {
   const transaction: CacheDriver['transaction'] = (callback) => {
     const work = async () => callback(driver)
     if (!insideTransaction.getStore()) {
-      return queue.run(() => insideTransaction.run(true, () => attempt('BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK', work)))
+      const outermost = () => attempt('BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK', work)
+      return queue.run(() =>
+        insideTransaction.run(true, () =>
+          outermost().catch((error: unknown) => {
+            startAnew(error)
+            return outermost()
+          }),
+        ),
+      )
     }
     const name = `nested_${++savepoints}`
     return attempt(`SAVEPOINT ${name}`, `RELEASE ${name}`, `ROLLBACK TO ${name}; RELEASE ${name}`, work)

@@ -8,7 +8,7 @@ import type {
 import { isObject, isSafeCount } from '#shared/checks.ts'
 import type { CacheDriver } from './driver.ts'
 
-const schema = `
+export const schema = `
   CREATE TABLE IF NOT EXISTS rows (
     collection TEXT NOT NULL,
     id TEXT NOT NULL,
@@ -73,8 +73,7 @@ async function write(driver: CacheDriver, request: CacheWriteRequest): Promise<s
 }
 
 /** One request of the page, one answer. Its own failures travel inside the answer. */
-export async function createCacheHandler(driver: CacheDriver): Promise<(request: unknown) => Promise<CacheAnswer>> {
-  await driver.exec(schema)
+export function createCacheHandler(driver: CacheDriver): (request: unknown) => Promise<CacheAnswer> {
   return async (value) => {
     try {
       const request = checkRequest(value)
@@ -82,7 +81,12 @@ export async function createCacheHandler(driver: CacheDriver): Promise<(request:
       return { ok: true, rows: new TextEncoder().encode(`[${rows.join()}]`) }
     } catch (error) {
       const { name, message } = error instanceof Error ? error : new Error(String(error))
-      return { ok: false, error: { name, message } }
+      const isOfSqlite = (error as { code?: string }).code === 'ERR_SQLITE_ERROR'
+      // The person reads it, such as that the disk is full.
+      return {
+        ok: false,
+        error: { name, message: isOfSqlite ? `The local cache cannot be used: ${message}.` : message },
+      }
     }
   }
 }

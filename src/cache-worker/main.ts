@@ -2,13 +2,13 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import type { CacheWorkerMessage } from '#shared/cache-protocol.ts'
 import { createCacheWorkerDriver } from './driver.ts'
-import { createCacheHandler } from './handler.ts'
+import { createCacheHandler, schema } from './handler.ts'
 
 const port = parentPort
 if (!port) throw new Error('The cache worker runs as a thread of the core')
 
-const driver = createCacheWorkerDriver(workerData as string)
-const handle = await createCacheHandler(driver)
+const driver = createCacheWorkerDriver(workerData as string, schema)
+const handle = createCacheHandler(driver)
 const inFlight = new Set<Promise<void>>()
 const post = (message: CacheWorkerMessage) => port.postMessage(message)
 

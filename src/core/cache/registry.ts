@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, open } from 'node:fs/promises'
 import { join } from 'node:path'
+import { getSystemErrorMessage } from 'node:util'
 import { cacheScopeKey } from '#shared/keys.ts'
 import type { ReadCredentials } from '../session/credentials.ts'
 import { createCacheWorkerHost, type CacheWorkerHost } from './worker-host.ts'
@@ -30,15 +31,21 @@ export function createCacheRegistry(collaborators: CacheRegistryCollaborators): 
   const inFlight = new Set<Promise<unknown>>()
   let closing: Promise<void> | null = null
 
-  async function start(scopeKey: string): Promise<CacheWorkerHost> {
-    await mkdir(directory, { recursive: true, mode: 0o700 })
-    const path = join(directory, cacheDatabaseName(origin, scopeKey))
-    const file = await open(path, 'a', 0o600)
+  async function prepareFile(path: string): Promise<void> {
     try {
+      await mkdir(directory, { recursive: true, mode: 0o700 })
+      await using file = await open(path, 'a', 0o600)
       await file.chmod(0o600)
-    } finally {
-      await file.close()
+    } catch (error) {
+      // The person reads it, such as that the disk is read-only.
+      const reason = getSystemErrorMessage((error as { errno: number }).errno)
+      throw new Error(`The local cache cannot be used: ${reason}.`, { cause: error })
     }
+  }
+
+  async function start(scopeKey: string): Promise<CacheWorkerHost> {
+    const path = join(directory, cacheDatabaseName(origin, scopeKey))
+    await prepareFile(path)
     return createCacheWorkerHost(workerScript, path)
   }
 
