@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { pause } from '#shared/clock.ts'
@@ -48,7 +50,28 @@ function switches(options: ChromiumOptions): string[] {
   ]
 }
 
+/**
+ * A browser that was killed leaves its lock behind. After a change of the machine's name no other would start on the
+ * profile, and any browser that has the process id by now would be taken for the old one.
+ */
+function dropStaleLock(profileFolder: string): void {
+  const lock = join(profileFolder, 'SingletonLock')
+  const isHeldBy = (processId: string) => {
+    try {
+      return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(profileFolder)
+    } catch {
+      return false
+    }
+  }
+  try {
+    if (!isHeldBy(readlinkSync(lock).split('-').at(-1)!)) rmSync(lock)
+  } catch {
+    // There is none.
+  }
+}
+
 export function startChromium(options: ChromiumOptions): Chromium {
+  dropStaleLock(options.profileFolder)
   // In a session of its own, so that an interrupt from the terminal reaches only us and things end in order.
   const child = spawn(findChromium(), switches(options), {
     detached: true,

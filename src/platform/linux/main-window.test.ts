@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -32,6 +32,9 @@ beforeAll(async () => {
     async () => undefined,
   )
   app.setFolder('userData', join(folder, 'data'))
+  // As a killed browser leaves it, when the machine has another name by now.
+  mkdirSync(join(folder, 'data', 'page'), { recursive: true })
+  symlinkSync('another-machine-1', join(folder, 'data', 'page', 'SingletonLock'))
   windows = createWindows(app, createTheme(), [])
   window = await windows.create({
     title: 'Test',
