@@ -66,7 +66,7 @@ export function createApiClient(bridge: RequestBridge) {
       request<RosterPage>('GET /agents/page/roster', inOrganization(organizationId), { query: { cursor } }),
 
     moveInRoster: (organizationId: string, agentId: string, placement: RosterPlacement) =>
-      request('PATCH /agents/{id}/roster_position', ofAgent(organizationId, agentId), { body: placement }),
+      request.done('PATCH /agents/{id}/roster_position', ofAgent(organizationId, agentId), { body: placement }),
 
     missionControlRelevance: (organizationId: string, agentIds: readonly string[]) =>
       request<{
@@ -77,7 +77,7 @@ export function createApiClient(bridge: RequestBridge) {
     missionControlFeedback: (
       organizationId: string,
       feedback: { readonly agent_id: string; readonly at: string; readonly action: string },
-    ) => request('POST /agents/mission_control/feedback', inOrganization(organizationId), { body: feedback }),
+    ) => request.done('POST /agents/mission_control/feedback', inOrganization(organizationId), { body: feedback }),
 
     async activity(organizationId: string, agentIds: readonly string[]): Promise<Record<string, ActivityMarker>> {
       const markers: Record<string, ActivityMarker> = {}
@@ -109,6 +109,7 @@ export function createApiClient(bridge: RequestBridge) {
       const { response } = await request.result('POST /agent_sites/{id}/opened', ofAgent(organizationId, siteId), {
         headers: idempotent(crypto.randomUUID()),
         body: { surface: 'desktop', view },
+        answer: 'text',
       })
       if (response.status < 200 || response.status > 299) throw new Error('Could not record the app opening')
     },

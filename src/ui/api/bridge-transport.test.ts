@@ -72,6 +72,12 @@ test('a page that answers in place of the service fails in plain words', async (
   await expect(request('GET /agents/{id}', agent)).rejects.toThrow('could not be read')
 })
 
+test('a call that gives nothing asks only for the status', async () => {
+  const { request } = bridgeAnswering(answer(200, 'OK'))
+  await expect(request.done('DELETE /agents/{id}', agent)).resolves.toBeUndefined()
+  await expect(bridgeAnswering(answer(500)).request.done('DELETE /agents/{id}', agent)).rejects.toThrow(TavApiError)
+})
+
 test('an aborted call is cancelled in the core and never gives the late answer', async () => {
   const running = Promise.withResolvers<BridgedResponse>()
   const bridge = { request: vi.fn(() => running.promise), cancelRequest: vi.fn(async () => undefined) }

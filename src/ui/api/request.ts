@@ -1,4 +1,4 @@
-import { type ApiResult, unwrapApiResult } from '#shared/api-error.ts'
+import { type ApiResult, assertApiOk, unwrapApiResult } from '#shared/api-error.ts'
 import { callService, type SendRequest, type ServiceCall, type ServiceMethod } from '#shared/service-call.ts'
 
 type CallOptions = Pick<ServiceCall, 'query' | 'headers' | 'body' | 'answer'> & {
@@ -7,7 +7,9 @@ type CallOptions = Pick<ServiceCall, 'query' | 'headers' | 'body' | 'answer'> & 
 
 export interface ApiRequest {
   /** Gives the answer of a success and throws a `TavApiError` for anything else. */
-  <T = void>(route: `${ServiceMethod} /${string}`, params: ServiceCall['params'], options?: CallOptions): Promise<T>
+  <T>(route: `${ServiceMethod} /${string}`, params: ServiceCall['params'], options?: CallOptions): Promise<T>
+  /** For a call that gives nothing: only the status counts, not what the body says. */
+  done(route: `${ServiceMethod} /${string}`, params: ServiceCall['params'], options?: CallOptions): Promise<void>
   /** The same call with its status and headers, also for a failure. */
   result<T>(
     route: `${ServiceMethod} /${string}`,
@@ -22,7 +24,9 @@ export function createApiRequest(send: SendRequest): ApiRequest {
     return callService(send, { method, path, params, ...options, ...(signal && { signal }) })
   }
   const request = async <T>(...call: Parameters<ApiRequest['result']>) => unwrapApiResult(await result<T>(...call))
-  return Object.assign(request, { result }) as ApiRequest
+  const done: ApiRequest['done'] = async (route, params, options) =>
+    assertApiOk(await result(route, params, { ...options, answer: 'text' }))
+  return Object.assign(request, { done, result }) as ApiRequest
 }
 
 export const inOrganization = (organizationId: string) => ({ organization_id: organizationId })

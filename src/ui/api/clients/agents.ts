@@ -30,7 +30,9 @@ export function createAgentsApi(request: ApiRequest) {
       }),
 
     delete: (organizationId: string, agentId: string, expectedVersion: number) =>
-      request('DELETE /agents/{id}', ofAgent(organizationId, agentId), { body: { expected_version: expectedVersion } }),
+      request.done('DELETE /agents/{id}', ofAgent(organizationId, agentId), {
+        body: { expected_version: expectedVersion },
+      }),
 
     share: (
       organizationId: string,
@@ -61,7 +63,7 @@ export function createAgentsApi(request: ApiRequest) {
       change('POST /agents/{id}/managers', ofAgent(organizationId, agentId), { body: { user_id: userId } }),
 
     removeManager: (organizationId: string, agentId: string, userId: string) =>
-      request('DELETE /agents/{id}/managers/{user_id}', { ...ofAgent(organizationId, agentId), user_id: userId }),
+      request.done('DELETE /agents/{id}/managers/{user_id}', { ...ofAgent(organizationId, agentId), user_id: userId }),
 
     managerChoices: (organizationId: string, agentId: string, search: string, signal?: AbortSignal) =>
       request<{ items: readonly ListedRecord[]; has_more: boolean }>(
@@ -80,7 +82,7 @@ export function createAgentsApi(request: ApiRequest) {
     },
 
     revokeWritePermission: (organizationId: string, agentId: string, permissionId: string) =>
-      request('DELETE /agents/{id}/write_permissions/{write_permission_id}', {
+      request.done('DELETE /agents/{id}/write_permissions/{write_permission_id}', {
         ...ofAgent(organizationId, agentId),
         write_permission_id: permissionId,
       }),

@@ -17,14 +17,17 @@ export function createCoordinationApi(request: ApiRequest) {
       ),
 
     stopTask: (organizationId: string, agentId: string, taskId: string, includeSource: boolean) =>
-      request(
+      request.done(
         'POST /agents/{id}/orlet/coordination/{task_id}/stop',
         { ...ofAgent(organizationId, agentId), task_id: taskId },
         { body: { include_source: includeSource } },
       ),
 
     stopWait: (organizationId: string, agentId: string, waitId: string) =>
-      request('POST /agents/{id}/orlet/waits/{wait_id}/stop', { ...ofAgent(organizationId, agentId), wait_id: waitId }),
+      request.done('POST /agents/{id}/orlet/waits/{wait_id}/stop', {
+        ...ofAgent(organizationId, agentId),
+        wait_id: waitId,
+      }),
 
     workspaces: (organizationId: string, agentId: string, cursor?: string | null) =>
       request<ItemsPage>('GET /agents/{id}/orlet/workspaces', ofAgent(organizationId, agentId), { query: { cursor } }),

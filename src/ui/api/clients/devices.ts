@@ -49,10 +49,10 @@ export function createDevicesApi(request: ApiRequest) {
       posts<DeviceAnswer>('user_browser_access')(organizationId, deviceId, { access }),
 
     scheduledCheckIns: (organizationId: string, deviceId: string, enabled: boolean) =>
-      posts<void>('scheduled_check_ins')(organizationId, deviceId, { enabled }),
+      request.done(`POST ${base}/scheduled_check_ins`, of(organizationId, deviceId), { body: { enabled } }),
 
     retryControl: (organizationId: string, deviceId: string) =>
-      posts<void>('retry_control')(organizationId, deviceId, {}),
+      request.done(`POST ${base}/retry_control`, of(organizationId, deviceId), { body: {} }),
 
     grants: (organizationId: string, deviceId: string, cursor?: string | null) =>
       request<DeviceGrantsAnswer>(`GET ${base}/grants`, of(organizationId, deviceId), { query: { cursor } }),

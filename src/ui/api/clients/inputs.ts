@@ -193,7 +193,7 @@ export function createInputsApi(request: ApiRequest) {
       options: RequesterOptions = {},
     ): Promise<void> {
       const body = new Uint8Array(await bytes.arrayBuffer())
-      await request(
+      await request.done(
         'PUT /agents/{id}/orlet/attachments/{attachment_id}/parts/{index}',
         { ...ofAgent(organizationId, agentId), attachment_id: attachmentId, index },
         { headers: requester(options.requesterUserId), body, signal: options.signal },

@@ -182,8 +182,10 @@ export function createThreadsApi(request: ApiRequest) {
     },
 
     forgetDeviceProject: (organizationId: string, deviceId: string, projectId: string, signal?: AbortSignal) =>
-      request('DELETE /devices/{device_registration_id}/projects/{id}', ofDevice(organizationId, deviceId, projectId), {
-        signal,
-      }),
+      request.done(
+        'DELETE /devices/{device_registration_id}/projects/{id}',
+        ofDevice(organizationId, deviceId, projectId),
+        { signal },
+      ),
   }
 }
