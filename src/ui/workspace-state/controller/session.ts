@@ -1,6 +1,8 @@
 import type { SessionSnapshot } from '#bridge/records.ts'
 import { errorText, TavApiError } from '#shared/api-error.ts'
+import { pause } from '#shared/clock.ts'
 import { cacheScopeKey, conversationKey } from '#shared/keys.ts'
+import { singleFlight } from '#shared/single-flight.ts'
 import type { Me } from '#ui/api/records.ts'
 import { rosterPage } from '../cache/local-tables.ts'
 import { createCacheBridgePersistence } from '../cache/persistence.ts'
@@ -17,6 +19,8 @@ import type { ControllerState } from './state.ts'
 import type { ActivityRuntime, WorkspaceController } from './types.ts'
 
 type SignedIn = Extract<SessionSnapshot, { state: 'signed_in' }>
+
+const emptyRetryMs = 5000
 
 const unseen: ActivityRuntime = { isForeground: () => false, onFocus: () => () => undefined }
 
@@ -46,6 +50,7 @@ export function createSessionFollower(
       const { creating, localSurface } = state.getSnapshot()
       return creating || localSurface
     }
+    const fillWorkspace = singleFlight(() => fillEmptyWorkspace(cache, userId))
     return startBackgroundSync({
       cache,
       every: options.syncRuntime?.every ?? every,
@@ -63,8 +68,9 @@ export function createSessionFollower(
       },
       revoked: (agentId) => loseAgent(state, agentId),
       failed(error) {
-        if (cache.agents.size > 0) console.warn('Background agent sync failed', error)
-        else state.publish({ error: 'Could not load your agents.' })
+        if (cache.agents.size > 0) return console.warn('Background agent sync failed', error)
+        state.publish({ error: 'Could not load your agents.' })
+        void fillWorkspace()
       },
     })
   }
@@ -84,6 +90,22 @@ export function createSessionFollower(
     }
   }
 
+  /** Without stored agents the person can do nothing, so the service is asked often until it answers. */
+  async function fillEmptyWorkspace(cache: WorkspaceCache, userId: string): Promise<void> {
+    const isOpen = () => state.cache === cache
+    const readAgents = () =>
+      cache.agents.utils.refetch({ throwOnError: true }).then(
+        () => true,
+        () => false,
+      )
+    do await pause(emptyRetryMs)
+    while (isOpen() && !(await readAgents()))
+    if (!isOpen()) return
+    const { me, creating } = state.getSnapshot()
+    if (!me) void readAccount(cache, userId, isOpen)
+    if (state.agentId === null && !creating) await selectAgent()
+  }
+
   /** Whoever chose another agent before all rows were read has seen nothing of it yet. */
   function showCachedConversation({ conversations }: WorkspaceCache): void {
     const { agentId, conversation } = state
@@ -98,7 +120,8 @@ export function createSessionFollower(
     const persistence = persistenceOf(cacheScopeKey(userId, organizationId))
     const cache = createWorkspaceCache({ api, organizationId, persistence })
     state.cache = cache
-    await cache.showLastView()
+    // What cannot be read now is tried again below.
+    await cache.showLastView().catch(() => undefined)
     if (!isCurrent()) return
     const knownAgents = cache.agents.toArray
     state.publish({

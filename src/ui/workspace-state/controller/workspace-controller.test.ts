@@ -256,6 +256,23 @@ test('a server-chosen agent comes with its draft', async () => {
   expect(workspace.getSnapshot()).toMatchObject({ page: { selected_agent: { id: 'agent_a' } }, text: 'Not lost' })
 })
 
+test('a workspace without stored rows fills as soon as the service answers', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  onTestFinished(() => warned.mockRestore())
+  const service = createScriptedService()
+  service.play(lineCut)
+  const unreadable = () => Promise.reject(new Error('The disk is full.'))
+  const workspace = await open(service, { persistence: () => ({ load: unreadable, write: unreadable }) })
+  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ page: null, error: expect.any(String) }))
+  service.play(null)
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(workspace.getSnapshot().conversation).not.toBeNull())
+  expect(workspace.getSnapshot()).toMatchObject({ error: null, me: { id: expect.any(String) } })
+  expect(workspace.getSnapshot().data!.agents.size).toBe(2)
+})
+
 test('each session has a workspace of its own', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
