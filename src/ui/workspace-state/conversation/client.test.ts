@@ -251,6 +251,14 @@ describe('the view of a conversation', () => {
     expect(client.getCanonicalMessages()[2]).not.toHaveProperty('delivery')
   })
 
+  test('finds the held message of an input that is restored after it', () => {
+    const { client } = start()
+    client.snapshot({ ...idle, pending_inputs: [{ ...question, delivery: 'waiting' }] })
+    client.restoreDelivery(input)
+    client.snapshot({ ...idle, pending_inputs: [{ ...question, delivery: 'waiting' }] })
+    expect(client.getCanonicalMessages().slice(2)).toMatchObject([{ delivery: 'waiting' }])
+  })
+
   test('shows an input from before a reload below everything that the service has, until it has its place there', () => {
     const { client } = start()
     const rows = () => client.getCanonicalMessages().map(({ id }) => id)

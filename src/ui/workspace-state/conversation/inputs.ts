@@ -80,7 +80,8 @@ export function reconcileInputs(inputs: OptimisticInputs, record: ConversationRe
   for (const message of known) {
     const runId = ids.runOf(message)
     const row = ids.ofRun(runId)
-    if (row !== undefined) ids.give(message.id, row)
+    // A held message may have named the row of its run itself, and would then lose the input that it belongs to.
+    if (row !== undefined && row !== message.id) ids.give(message.id, row)
   }
   const sentRuns = new Set(sent.map(ids.runOf))
   const remaining = held.filter(({ run_id }) => run_id === undefined || !sentRuns.has(run_id))

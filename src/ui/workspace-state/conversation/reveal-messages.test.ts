@@ -30,9 +30,11 @@ test('a text appears within about 800 ms and leaves other rows alone', () => {
   expect(text()).toBe('')
   clock.advance(16)
   expect(text()).toHaveLength(16)
+  expect(shown()[1]!.streaming).toBe(true)
   expect(shown()[0]).toBe(user)
   clock.advance(800)
   expect(text()).toHaveLength(800)
+  expect(shown()[1]!.streaming).toBeUndefined()
   const ticks = clock.waits.length
   clock.advance(1000)
   expect(clock.waits).toHaveLength(ticks)

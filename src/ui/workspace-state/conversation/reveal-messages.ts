@@ -58,7 +58,9 @@ export function revealMessages(clock: Clock, publish: (messages: Rows) => void, 
       return { ...part, text: visible }
     })
     keysOf.set(message.id, keys)
-    return isWhole ? message : keepIfSame(earlier, { ...message, text, ...(parts && { parts }) })
+    if (isWhole) return message
+    // The answer may be complete while its last words still appear: until then its formatting is half open.
+    return keepIfSame(earlier, { ...message, text, streaming: true, ...(parts && { parts }) })
   }
 
   const forgetTexts = (): void => {
