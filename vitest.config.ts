@@ -28,8 +28,6 @@ export default defineConfig({
           include: ['src/**/*.browser.test.{ts,tsx}'],
           // Patience costs nothing when all is well, and a busy machine draws slowly.
           testTimeout: 60_000,
-          // A keyboard test of a dialog failed once beside other pages, and never alone.
-          retry: 2,
           expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import type { WindowAppearance } from '#bridge/records.ts'
 import '../styles.css'
 import { createAppearanceApplier } from './applier.ts'
@@ -86,12 +86,12 @@ test('only the latest change tells whether the window followed', async () => {
   })
 
   calls[2]!.reject(new Error('no window'))
-  await vi.waitFor(() => expect(applier.getNativeError()).toBe(nativeFailure))
+  await expect.poll(() => applier.getNativeError()).toBe(nativeFailure)
   calls[1]!.resolve()
   await calls[1]!.promise
   expect(applier.getNativeError()).toBe(nativeFailure)
 
   store.setTranslucent(false)
   calls[3]!.resolve()
-  await vi.waitFor(() => expect(applier.getNativeError()).toBeNull())
+  await expect.poll(() => applier.getNativeError()).toBeNull()
 })

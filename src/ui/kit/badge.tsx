@@ -60,7 +60,7 @@ export function Badge({
       {...props}
       className={mergeClassNames(
         'inline-flex max-w-full shrink-0 items-center gap-1 border border-transparent align-middle font-medium whitespace-nowrap tabular-nums',
-        'outline-none focus-visible:border-brand focus-visible:ring-3 focus-visible:ring-brand/50',
+        'outline-none focus-visible:border-focus focus-visible:ring-3 focus-visible:ring-focus/50',
         sizes[size].box,
         (icon || dot) && sizes[size].marked,
         variant === 'soft' || variant === 'outline' ? tones[tone][variant] : pill,

@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Button } from './button.tsx'
 import { Dialog, DialogBody, DialogContent, DialogFooter, DialogTitle, DialogTrigger } from './dialog.tsx'
+import { Input } from './input.tsx'
 import { ListItem } from './list-item.tsx'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu.tsx'
 import { Select } from './select.tsx'
@@ -80,6 +82,46 @@ test('Escape closes only the topmost of nested dialogs and popups, and focus ret
   await expect.element(outer).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Open outer' })).toHaveFocus()
 }, 60_000)
+
+function Editor() {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <div contentEditable role="textbox" aria-label="Message" onKeyDown={({ key }) => key === 'F2' && setOpen(true)} />
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent>
+          <Input disabled aria-label="Team" />
+          <Input aria-label="Name" />
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
+test('every key goes where it belongs, although no frame is drawn', async () => {
+  render(<Editor />)
+  const message = page.getByRole('textbox', { name: 'Message' }).element()
+  const frames = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0)
+  try {
+    message.focus()
+    await userEvent.keyboard('Hello{F2}Ada')
+    const name = page.getByRole('textbox', { name: 'Name' }).element()
+    const close = page.getByRole('button', { name: 'Close' }).element()
+    expect(name).toHaveValue('Ada')
+    for (const [key, reached] of [
+      ['{Tab}', close],
+      ['{Tab}', name],
+      ['{Shift>}{Tab}{/Shift}', close],
+    ] as const) {
+      await userEvent.keyboard(key)
+      expect(document.activeElement).toBe(reached)
+    }
+    await userEvent.keyboard('{Escape}!')
+    expect(message).toHaveTextContent('Hello!')
+  } finally {
+    frames.mockRestore()
+  }
+})
 
 test.for(['sections', 'inset'] as const)(
   'what is too much for a dialog in %s scrolls between its ends',

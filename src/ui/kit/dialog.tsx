@@ -1,7 +1,7 @@
 import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
 import { mergeClassNames } from './core/merge-class-names.ts'
-import type { PartProps } from './core/part-props.ts'
 import { DialogBackdrop, DialogPanel, dialogPanelClasses } from './dialog-parts.tsx'
+import { DialogPopup, type DialogPopupProps } from './dialog-popup.tsx'
 
 export {
   DialogBackdrop,
@@ -42,7 +42,7 @@ export interface PanelOptions {
   container?: HeadlessDialog.Portal.Props['container']
 }
 
-export interface DialogContentProps extends PartProps<typeof HeadlessDialog.Popup>, PanelOptions {
+export interface DialogContentProps extends DialogPopupProps, PanelOptions {
   size?: keyof typeof widths
   height?: keyof typeof heights
 }
@@ -65,7 +65,7 @@ export function DialogContent({
     <HeadlessDialog.Portal keepMounted={keepMounted} container={container}>
       {backdrop && <DialogBackdrop force={backdrop === 'always'} />}
       <HeadlessDialog.Viewport className="fixed inset-0 z-50 flex items-center justify-center px-4 py-8">
-        <HeadlessDialog.Popup
+        <DialogPopup
           className={mergeClassNames(
             dialogPanelClasses.panel,
             'no-drag relative max-h-full w-full rounded-xl bg-surface',
@@ -80,7 +80,7 @@ export function DialogContent({
           <DialogPanel kind="dialog" isInset={inset} showClose={showClose} closeLabel={closeLabel}>
             {children}
           </DialogPanel>
-        </HeadlessDialog.Popup>
+        </DialogPopup>
       </HeadlessDialog.Viewport>
     </HeadlessDialog.Portal>
   )

@@ -82,7 +82,7 @@ function background({ variant, density, interactive, selected, pressed }: RowLoo
 
 function focus(density: keyof typeof densities) {
   if (density === 'dense' || density === 'menu') {
-    return 'outline-none focus-visible:border-brand focus-visible:ring-3 focus-visible:ring-brand/50'
+    return 'outline-none focus-visible:border-focus focus-visible:ring-3 focus-visible:ring-focus/50'
   }
   const outline = 'outline-none focus-visible:outline-2 focus-visible:outline-solid'
   return density === 'roster'

@@ -1,8 +1,8 @@
 import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
 import { mergeClassNames } from './core/merge-class-names.ts'
-import type { PartProps } from './core/part-props.ts'
 import type { PanelOptions } from './dialog.tsx'
 import { DialogBackdrop, DialogPanel, dialogPanelClasses } from './dialog-parts.tsx'
+import { DialogPopup, type DialogPopupProps } from './dialog-popup.tsx'
 
 export const Sheet = HeadlessDialog.Root
 export const SheetTrigger = HeadlessDialog.Trigger
@@ -22,7 +22,7 @@ const sides = {
 const insetLook = 'gap-4 bg-clip-padding shadow-lift-lg'
 const insetBesideEdge = 'w-3/4 sm:max-w-sm'
 
-export interface SheetContentProps extends PartProps<typeof HeadlessDialog.Popup>, PanelOptions {
+export interface SheetContentProps extends DialogPopupProps, PanelOptions {
   side?: keyof typeof sides
 }
 
@@ -42,7 +42,7 @@ export function SheetContent({
   return (
     <HeadlessDialog.Portal keepMounted={keepMounted} container={container}>
       {backdrop && <DialogBackdrop force={backdrop === 'always'} />}
-      <HeadlessDialog.Popup
+      <DialogPopup
         className={mergeClassNames(
           dialogPanelClasses.panel,
           'no-drag fixed z-50 border-0',
@@ -57,7 +57,7 @@ export function SheetContent({
         <DialogPanel kind="sheet" isInset={inset} showClose={showClose} closeLabel={closeLabel}>
           {children}
         </DialogPanel>
-      </HeadlessDialog.Popup>
+      </DialogPopup>
     </HeadlessDialog.Portal>
   )
 }

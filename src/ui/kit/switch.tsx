@@ -10,7 +10,7 @@ const tracks = {
     md: 'my-[calc((var(--text-ui-md--line-height)-var(--spacing-icon-lg))/2)] h-icon-lg w-control-md',
   },
   neutral: {
-    base: 'border border-transparent bg-track-off duration-150 outline-none focus-visible:border-brand focus-visible:ring-3 focus-visible:ring-brand/50 aria-invalid:border-tone-danger aria-invalid:ring-3 aria-invalid:ring-tone-danger/20 data-checked:bg-fg dark:aria-invalid:ring-tone-danger/40',
+    base: 'border border-transparent bg-track-off duration-150 outline-none focus-visible:border-focus focus-visible:ring-3 focus-visible:ring-focus/50 aria-invalid:border-tone-danger aria-invalid:ring-3 aria-invalid:ring-tone-danger/20 data-checked:bg-fg dark:aria-invalid:ring-tone-danger/40',
     sm: 'my-[calc((var(--text-ui-sm--line-height)-var(--spacing-icon-sm))/2)] h-icon-sm w-control-xs',
     md: 'my-[calc((var(--text-ui-md--line-height)-var(--spacing-icon-md)*1.15)/2)] h-[calc(var(--spacing-icon-md)*1.15)] w-control-md',
   },

@@ -45,7 +45,12 @@ export function ThemeChoice() {
                   size="compact-xs"
                   icon={Trash2}
                   label={`Delete ${theme.name}`}
-                  onClick={() => appearanceStore.removeTheme(theme.id)}
+                  onClick={({ currentTarget: { parentElement: tile } }) => {
+                    // The keyboard stays where it was, for whoever clears out several.
+                    const neighbour = tile?.nextElementSibling ?? tile?.previousElementSibling
+                    neighbour?.querySelector<HTMLElement>('button:last-child')?.focus()
+                    appearanceStore.removeTheme(theme.id)
+                  }}
                 />
               </div>
             ))}
