@@ -150,6 +150,16 @@ test('the tags that a person writes are shown as text, those of an agent are lef
   expect(container.querySelector('img')).toBeNull()
 })
 
+test('the lines that a person typed stay apart', async () => {
+  const { container } = render(
+    <div className="agent-transcript-user-bubble">
+      <AgentMarkdown text={'**One**\ntwo\n- three\nfour'} isTyped />
+    </div>,
+  )
+  await expect.poll(() => container.querySelector('li')?.innerText).toBe('three\nfour')
+  expect(container.querySelector('p')!.innerText).toBe('One\ntwo')
+})
+
 test('what nothing can open is no link, and the screen may take a click over', async () => {
   const open = vi.fn()
   const { container } = render(

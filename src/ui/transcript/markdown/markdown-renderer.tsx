@@ -18,7 +18,7 @@ import { arrangeImageRows } from './image-rows.ts'
 import { MarkdownImage } from './markdown-images.tsx'
 import { MarkdownLink } from './markdown-links.tsx'
 import { MarkdownOptionsContext } from './markdown-options.ts'
-import { type ElementProps, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
+import { type ElementProps, keepLines, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
 
 type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
 
@@ -87,7 +87,7 @@ function withoutOptions(entry: Pluggable): Pluggable {
 
 const remarkPlugins = Object.values(defaultRemarkPlugins).map(withoutOptions)
 const agentPlugins = [...remarkPlugins, skipHtml]
-const personPlugins = [...remarkPlugins, quoteHtml]
+const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
 const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
 
 const fadeIn: AnimateOptions = {

@@ -50,6 +50,18 @@ export function quoteHtml() {
   }
 }
 
+/** People press Enter where they want a new line. */
+export function keepLines() {
+  return function visit(parent: SourceNode): void {
+    parent.children = parent.children?.flatMap((child) => {
+      visit(child)
+      if (child.type !== 'text') return [child]
+      const lines = (child.value ?? '').split('\n').map((value) => ({ type: 'text', value }))
+      return lines.flatMap((line, index) => (index > 0 ? [{ type: 'break' }, line] : [line]))
+    })
+  }
+}
+
 export function textOf(node: MarkdownNode): string {
   if (node.type === 'text') return node.value
   return isElement(node) ? node.children.map(textOf).join('') : ''

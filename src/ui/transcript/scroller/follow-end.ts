@@ -45,6 +45,7 @@ export function createFollowEnd(): FollowEnd {
     let openedAt = -Infinity
     let inputAt = -Infinity
     let intentTimer: ReturnType<typeof setTimeout> | undefined
+    let isPressed = false
 
     const distance = () => container.scrollHeight - container.clientHeight - container.scrollTop
     const remember = () => {
@@ -77,13 +78,25 @@ export function createFollowEnd(): FollowEnd {
       frame = requestAnimationFrame(glide)
     }
     const start = () => {
+      // What is being selected or clicked stays under the pointer.
+      if (isPressed) return
       if (isCalm() || performance.now() - openedAt < settlingMs) jump()
       else if (frame === 0) frame = requestAnimationFrame(glide)
     }
 
+    const follow = () => {
+      following.set(true)
+      glidesFar = true
+      start()
+    }
     const release = () => {
       following.set(false)
       stop()
+    }
+    const returnIfStill = (scrollTop: number) => {
+      if (listeners.signal.aborted || container.scrollTop !== scrollTop) return
+      following.set(true)
+      start()
     }
     /** The reader wants to go up. When nothing moves, because all is in view, the end is still where they are. */
     const leave = () => {
@@ -92,9 +105,8 @@ export function createFollowEnd(): FollowEnd {
       const { scrollTop } = container
       clearTimeout(intentTimer)
       intentTimer = setTimeout(() => {
-        if (container.scrollTop !== scrollTop) return
-        following.set(true)
-        start()
+        // A busy page hears of the scroll with its next frames.
+        requestAnimationFrame(() => requestAnimationFrame(() => returnIfStill(scrollTop)))
       }, intentMs)
     }
 
@@ -116,6 +128,20 @@ export function createFollowEnd(): FollowEnd {
     }
     const onKeyDown = (event: KeyboardEvent) => {
       if (isUpwardKey(event)) leave()
+      // The browser would go to where the end is now, which a growing answer leaves behind.
+      if (event.key !== 'End' || event.target !== container || event.shiftKey) return
+      event.preventDefault()
+      follow()
+    }
+    const press = ({ button }: PointerEvent) => {
+      if (button !== 0) return
+      isPressed = true
+      stop()
+    }
+    const letGo = () => {
+      if (!isPressed) return
+      isPressed = false
+      if (following.getSnapshot()) start()
     }
     const sizes = new ResizeObserver((entries) => {
       if (!following.getSnapshot()) return
@@ -128,7 +154,9 @@ export function createFollowEnd(): FollowEnd {
     container.addEventListener('scroll', onScroll, options)
     container.addEventListener('wheel', onWheel, options)
     container.addEventListener('touchmove', leave, options)
-    container.addEventListener('keydown', onKeyDown, options)
+    container.addEventListener('keydown', onKeyDown, { signal: listeners.signal })
+    container.addEventListener('pointerdown', press, options)
+    for (const type of ['pointerup', 'pointercancel'] as const) window.addEventListener(type, letGo, options)
     // The scrollbar stands beside the container.
     for (const type of readerInputs) (container.parentElement ?? container).addEventListener(type, noteInput, options)
     following.set(true)
@@ -136,11 +164,7 @@ export function createFollowEnd(): FollowEnd {
     sizes.observe(column)
 
     attached = {
-      follow() {
-        following.set(true)
-        glidesFar = true
-        start()
-      },
+      follow,
       open() {
         openedAt = performance.now()
         following.set(true)

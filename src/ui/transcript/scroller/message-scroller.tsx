@@ -45,7 +45,8 @@ export function MessageScroller({ label, followEnd, topFade, viewportRef, classN
           scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem`,
         },
       }}
-      contentClassName="min-h-full flex flex-col"
+      // Nothing that is too wide can move the view aside.
+      contentClassName="min-h-full flex flex-col overflow-x-clip"
     >
       <div ref={column} className={mergeClassNames('flex grow flex-col justify-end', className)}>
         {children}

@@ -82,7 +82,7 @@ test.each([0, 300])('an older page leaves the row being read in its place, %i px
   await frames(3)
   view.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }))
   view.scrollTop = scrollTop
-  await vi.waitFor(() => expect(onLoadOlder).toHaveBeenCalled())
+  await expect.poll(() => onLoadOlder).toHaveBeenCalled()
   await frames(3)
   const read = [...view.querySelectorAll('[data-message-id]')]
     .find((row) => row.getBoundingClientRect().top > 100)!
@@ -124,7 +124,7 @@ test('a conversation opens at its end and follows it, until the reader goes up',
 
   const reply = (count: number): PresentedMessage => ({ id: 'reply', role: 'assistant', text: words.repeat(count) })
   update([...past, reply(3)])
-  await vi.waitFor(() => expect(distance()).toBeLessThanOrEqual(1))
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 
   view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
   view.scrollTop -= 100
@@ -137,7 +137,7 @@ test('a conversation opens at its end and follows it, until the reader goes up',
   view.scrollTop = view.scrollHeight
   await frames(3)
   update([...past, reply(40)])
-  await vi.waitFor(() => expect(distance()).toBeLessThanOrEqual(1))
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 })
 
 test('a wheel that moves nothing does not end the following', async () => {
@@ -146,7 +146,7 @@ test('a wheel that moves nothing does not end the following', async () => {
   view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
   await new Promise((resolve) => setTimeout(resolve, 200))
   update(history(0, 40))
-  await vi.waitFor(() => expect(distance()).toBeLessThanOrEqual(1), { timeout: 3000 })
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 })
 
 test('what changes its size above the view does not end the following', async () => {
@@ -158,5 +158,5 @@ test('what changes its size above the view does not end the following', async ()
     rows[59]!.style.paddingBottom = `${step * 30}px`
     await frames(3)
   }
-  await vi.waitFor(() => expect(distance()).toBeLessThanOrEqual(1))
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 })

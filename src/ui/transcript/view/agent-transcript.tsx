@@ -131,7 +131,7 @@ export function AgentTranscript({
 
   const viewport = useRef<HTMLDivElement>(null)
   const [topKeeper] = useState(createTopKeeper)
-  const blocks = useNewestFirst(allBlocks, () => viewport.current && topKeeper.note(viewport.current))
+  const blocks = useNewestFirst(allBlocks, active, () => viewport.current && topKeeper.note(viewport.current))
 
   const hasRows = blocks.length > 0
   useLayoutEffect(() => {
@@ -195,7 +195,11 @@ export function AgentTranscript({
           <LoadOlderControl isLoading={loadingOlder} hasFailed={Boolean(olderError)} onLoad={loadOlder} />
         )}
         <VisuallyHidden role="status">{loadingOlder && 'Loading older messages.'}</VisuallyHidden>
-        <EndOfWork isWorking={active} name={answerer.agent?.name ?? 'The agent'} />
+        <EndOfWork
+          isWorking={active}
+          hasAnswered={own.at(-1)?.role !== 'user'}
+          name={answerer.agent?.name ?? 'The agent'}
+        />
         <ScrollToEndButton
           followEnd={followEnd}
           className="bottom-[calc(var(--agents-transcript-footer-height,0px)+3.5rem)]"
@@ -221,17 +225,18 @@ export function AgentTranscript({
 }
 
 /** The end of a conversation is what its reader sees first. The rest follows when that is on the screen. */
-function useNewestFirst(blocks: readonly RowBlock[], onRest: () => void): readonly RowBlock[] {
+function useNewestFirst(blocks: readonly RowBlock[], isGrowing: boolean, onRest: () => void): readonly RowBlock[] {
   const [isOpen, setIsOpen] = useState(false)
   const hasRows = blocks.length > 0
-  const beforeRest = useEffectEvent(onRest)
+  const showRest = useEffectEvent(() => {
+    onRest()
+    // Each new word would begin a transition anew, so that it took seconds.
+    if (isGrowing) setIsOpen(true)
+    else startTransition(() => setIsOpen(true))
+  })
   useEffect(() => {
     if (!hasRows) return
-    const showRest = () => {
-      beforeRest()
-      startTransition(() => setIsOpen(true))
-    }
-    const idle = requestIdleCallback(showRest, { timeout: 300 })
+    const idle = requestIdleCallback(() => showRest(), { timeout: 300 })
     return () => cancelIdleCallback(idle)
   }, [hasRows])
   return useMemo(() => (isOpen ? blocks : newestRows(blocks, innerHeight)), [isOpen, blocks])

@@ -56,6 +56,7 @@ export function LocalDeviceTaskPreview({
       <CollapsiblePanel timing="transcript">
         <ScrollArea
           autoHide
+          followEnd
           fade="both"
           viewportClassName="h-auto max-h-72"
           viewportProps={{ role: 'region', 'aria-label': `Local ${providers[provider]} output preview`, tabIndex: 0 }}

@@ -9,7 +9,7 @@ import { openThreadLinkClick } from '../sources/link-clicks.ts'
 import { TranscriptMarkdown } from './transcript-markdown.tsx'
 import { useTranscript } from './transcript-context.ts'
 
-const line = 'flex min-h-6 min-w-0 items-center gap-1.5 text-ui-compact text-fg-muted'
+const line = 'flex min-h-6 max-w-full min-w-0 items-center gap-1.5 text-ui-compact text-fg-muted'
 
 /** Another conversation that the agent began or wrote to. */
 export function ThreadRow({ thread }: { thread: ToolThread }) {
@@ -37,7 +37,7 @@ function ThreadMessageEntry({ message }: { message: ThreadMessage }) {
   const head = (
     <>
       <Icon icon={iconRegistry.MessagesSquare} size="sm" />
-      <span className="shrink-0">
+      <span className="max-w-3/4 shrink-0 truncate">
         {kind === 'report' ? 'Report from ' : 'Message from '}
         <ThreadTitle thread={message} />
       </span>
@@ -45,7 +45,7 @@ function ThreadMessageEntry({ message }: { message: ThreadMessage }) {
   )
   if (!hasBody) return <Line head={head}>{hasSummary && <span className="truncate">· {summary}</span>}</Line>
   return (
-    <CollapsibleRoot open={isOpen} onOpenChange={setIsOpen} className="min-w-0">
+    <CollapsibleRoot open={isOpen} onOpenChange={setIsOpen} className="max-w-full min-w-0">
       <Line head={head}>
         <CollapsibleTrigger variant="inline" chevron className="min-w-0 text-ui-compact">
           <span className="truncate">· {hasSummary ? summary : 'Show it'}</span>

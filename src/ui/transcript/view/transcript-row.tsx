@@ -54,7 +54,9 @@ function PlacedRow({ item }: { item: ArrangedRow }) {
         <>
           <span className="row-span-2 size-7 *:size-full">{agent.avatar}</span>
           <MessageHeader title={agent.title}>
-            <span className="truncate">{agent.name}</span>
+            <span dir="auto" className="truncate">
+              {agent.name}
+            </span>
           </MessageHeader>
         </>
       )}

@@ -49,8 +49,16 @@ export function WorkingLine({
 }
 
 /** For those who listen: one sentence when the answer is there, not every word on its way. */
-export function EndOfWork({ isWorking, name }: { isWorking: boolean; name: string }) {
+export function EndOfWork({
+  isWorking,
+  hasAnswered,
+  name,
+}: {
+  isWorking: boolean
+  hasAnswered: boolean
+  name: string
+}) {
   const [hasWorked, setHasWorked] = useState(isWorking)
   if (isWorking && !hasWorked) setHasWorked(true)
-  return <VisuallyHidden role="status">{hasWorked && !isWorking && `${name} is done.`}</VisuallyHidden>
+  return <VisuallyHidden role="status">{hasWorked && !isWorking && hasAnswered && `${name} is done.`}</VisuallyHidden>
 }
