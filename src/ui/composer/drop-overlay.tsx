@@ -1,4 +1,4 @@
-import { type DragEvent, type ReactNode, type RefObject, useState } from 'react'
+import { type DragEvent, type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Icon } from '../kit/icon.tsx'
 import { Paperclip } from '../kit/icons/registry.ts'
 import type { MessageComposerHandle } from './message-composer.tsx'
@@ -35,14 +35,24 @@ function DropOverlay({
   onLeave: () => void
   onDrop: (files: File[]) => void
 }) {
+  const overlay = useRef<HTMLDivElement>(null)
+  const leave = useEffectEvent(onLeave)
+  useEffect(() => {
+    // A quick drag is gone before the overlay has come under it, and leaves from what was there.
+    const follow = ({ relatedTarget }: MouseEvent) => {
+      if (relatedTarget !== overlay.current) leave()
+    }
+    addEventListener('dragleave', follow)
+    return () => removeEventListener('dragleave', follow)
+  }, [])
   return (
     <div
+      ref={overlay}
       className="absolute inset-0 z-50 grid place-items-center rounded-[inherit] bg-bg/85 p-2 transition-opacity duration-hover starting:opacity-0"
       onDragOver={(event) => {
         event.preventDefault()
         event.dataTransfer.dropEffect = locked ? 'none' : 'copy'
       }}
-      onDragLeave={onLeave}
       onDrop={(event) => {
         event.preventDefault()
         onDrop([...event.dataTransfer.files])

@@ -94,7 +94,7 @@ test('the keyboard alone chooses whom to mention, breaks a line and sends', asyn
   await userEvent.keyboard('{Enter}to check')
   expect(owner.onSubmit).not.toHaveBeenCalled()
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}these, please')
-  await vi.waitFor(() => expect(field().element().textContent).toContain('please'))
+  await expect.poll(() => field().element().textContent).toContain('please')
   expect(chips()).toEqual(['Ledger'])
   await userEvent.keyboard('{Enter}')
   expect(owner.onSubmit.mock.calls).toEqual([['Ask @ledger to check\nthese, please']])
@@ -111,6 +111,14 @@ test('the keyboard alone chooses whom to mention, breaks a line and sends', asyn
   expect(owner.onSubmit).toHaveBeenLastCalledWith('/s')
 })
 
+test('an Enter that comes before the agents are found chooses the first, and sends nothing', async () => {
+  const owner = setUp()
+  await userEvent.click(field())
+  await userEvent.keyboard('Ask @kes{Enter}')
+  await expect.poll(() => owner.text()).toBe('Ask @kestrel ')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+})
+
 test('late echoes of older texts leave what is typed since alone', async () => {
   const owner = setUp({ echoMs: 120 })
   await userEvent.click(field())
@@ -125,15 +133,15 @@ test('late echoes of older texts leave what is typed since alone', async () => {
 
 test('a mention becomes a chip when its writer has left it, and undo gives the text back', async () => {
   const owner = setUp({ text: 'For @kestrel now' })
-  await vi.waitFor(() => expect(chips()).toEqual(['Kestrel']))
+  await expect.poll(() => chips()).toEqual(['Kestrel'])
   await userEvent.click(field())
   await userEvent.keyboard('{End} @ledger')
   await userEvent.keyboard('{Escape}')
   expect(chips()).toEqual(['Kestrel'])
   await userEvent.keyboard('{ArrowLeft>8/}')
-  await vi.waitFor(() => expect(chips()).toEqual(['Kestrel', 'Ledger']))
+  await expect.poll(() => chips()).toEqual(['Kestrel', 'Ledger'])
   await userEvent.keyboard('{End}, and @juniper ')
-  await vi.waitFor(() => expect(chips()).toEqual(['Kestrel', 'Ledger', 'Juniper']))
+  await expect.poll(() => chips()).toEqual(['Kestrel', 'Ledger', 'Juniper'])
   expect(owner.text()).toBe('For @kestrel now @ledger, and @juniper ')
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(owner.text()).not.toContain('@juniper ')
@@ -143,7 +151,7 @@ test('a mention becomes a chip when its writer has left it, and undo gives the t
 
 test('keys delete a chip although a blank always parts it from the words', async () => {
   const owner = setUp({ text: 'a @ledger b' })
-  await vi.waitFor(() => expect(chips()).toEqual(['Ledger']))
+  await expect.poll(() => chips()).toEqual(['Ledger'])
   await userEvent.click(field())
   await userEvent.keyboard('{End}{ArrowLeft}{Backspace}')
   expect(owner.text()).toBe('a @ledger b')
@@ -155,7 +163,7 @@ test('keys delete a chip although a blank always parts it from the words', async
 test('pasted paragraphs stay as they are, with their mentions', async () => {
   const pasted = 'First line\n\n\tSecond, for @ledger\nand @kestrel'
   const owner = setUp({ text: '@ledger @kestrel ' })
-  await vi.waitFor(() => expect(chips()).toHaveLength(2))
+  await expect.poll(() => chips()).toHaveLength(2)
   await userEvent.click(field())
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
   // Not through the clipboard itself, which belongs to the whole browser and so to other tests too.
@@ -163,10 +171,24 @@ test('pasted paragraphs stay as they are, with their mentions', async () => {
   clipboardData.setData('text/plain', pasted)
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   field().element().dispatchEvent(paste)
-  await vi.waitFor(() => expect(chips()).toEqual(['Ledger', 'Kestrel']))
+  await expect.poll(() => chips()).toEqual(['Ledger', 'Kestrel'])
   expect(owner.text()).toBe(pasted)
   await userEvent.keyboard('too')
   expect(owner.text()).toBe(`${pasted} too`)
+})
+
+test('copied cells are pasted as their text, not as the picture that comes with them', async () => {
+  const owner = setUp()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'May\t326')
+  clipboardData.setData('text/html', '<table><tr><td>May</td><td>326</td></tr></table>')
+  clipboardData.items.add(new File(['cells'], 'image.png', { type: 'image/png' }))
+  await userEvent.click(field())
+  field()
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => owner.text()).toBe('May\t326')
+  expect(owner.draft().attachments).toBeUndefined()
 })
 
 const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
@@ -176,13 +198,13 @@ test('several lines that arrive at once all stay', async () => {
   await userEvent.click(field())
   await userEvent.keyboard('{End}')
   await session.send('Input.insertText', { text: ', two\nthree\nfour' })
-  await vi.waitFor(() => expect(owner.text()).toBe('One, two\nthree\nfour'))
+  await expect.poll(() => owner.text()).toBe('One, two\nthree\nfour')
 })
 
 test('an input method composes beside a chip, and its Enter sends nothing', async () => {
   const owner = setUp({ text: '@ledger' })
   await userEvent.click(field())
-  await vi.waitFor(() => expect(chips()).toEqual(['Ledger']))
+  await expect.poll(() => chips()).toEqual(['Ledger'])
   await userEvent.keyboard('{End}')
   for (const text of ['n', 'ni', '你', '你好']) {
     await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })

@@ -82,6 +82,10 @@ export interface MessageComposerProps {
 const editableFields = 'textarea:enabled, [contenteditable=true]'
 const avatarCommands = [avatarCommandSuggestion]
 
+/** Office programs add a picture of the text that was copied. */
+const isFormattedText = ({ clipboardData }: PasteEvent) =>
+  ['text/html', 'text/plain'].every((type) => clipboardData?.getData(type).trim())
+
 /** Pictures are taller than other files, so they stand together. Each comes with its place in the draft. */
 const picturesFirst = (attachments: readonly Attachment[]) =>
   [...attachments.entries()].sort(([, a], [, b]) => Number(isPicture(b)) - Number(isPicture(a)))
@@ -162,7 +166,7 @@ export function MessageComposer({
     },
     onPaste(event: PasteEvent) {
       const pasted = [...(event.clipboardData?.files ?? [])]
-      if (pasted.length === 0 || (nativeFiles && !nativeFiles.add)) return
+      if (pasted.length === 0 || isFormattedText(event) || (nativeFiles && !nativeFiles.add)) return
       event.preventDefault()
       addFiles(pasted)
     },
@@ -205,7 +209,10 @@ export function MessageComposer({
                 attachment={attachment}
                 sentBytes={isAttachmentDraft(attachment) ? sentBytes.get(attachment.id) : undefined}
                 locked={locked}
-                onRetry={files.retry}
+                onRetry={(failed, file) => {
+                  files.retry(failed, file)
+                  focusTarget()?.focus()
+                }}
                 onRemove={() => {
                   files.remove(index)
                   focusTarget()?.focus()
@@ -231,6 +238,7 @@ export function MessageComposer({
         disabled={locked}
         onChange={({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
           addFiles([...(currentTarget.files ?? [])])
+          focusTarget()?.focus()
           // Else the same file could not be chosen again.
           currentTarget.value = ''
         }}

@@ -136,7 +136,10 @@ function MentionField(props: MentionFieldProps) {
     : isMention
       ? mentionSuggestions(loaded, open.query, { codex, localAgents })
       : commandSuggestions(loaded, open, localCommands)
-  const { activeIndex, choose, mark } = useMenuKeys({ open, close, suggestions, rules })
+  const status = line?.status ?? (asksService ? 'loading' : 'ready')
+  // A command can be sent as it was typed; half a name would mention nobody.
+  const isSearching = isMention && status === 'loading'
+  const { activeIndex, choose, mark } = useMenuKeys({ open, close, suggestions, isSearching, rules })
   const mentionHeading = localAgents && !codex ? 'Local agents' : 'Mention'
   const headings = { '@': mentionHeading, $: 'Skills', '/': 'Commands' }
 
@@ -170,7 +173,7 @@ function MentionField(props: MentionFieldProps) {
           heading={headings[open.prefix]}
           prefix={open.prefix}
           suggestions={suggestions}
-          status={line?.status ?? (asksService ? 'loading' : 'ready')}
+          status={status}
           activeIndex={activeIndex}
           onMark={mark}
           onChoose={choose}

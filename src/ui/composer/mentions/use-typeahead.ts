@@ -74,15 +74,19 @@ export function useMenuKeys({
   open,
   close,
   suggestions,
+  isSearching,
   rules,
 }: {
   open: OpenTrigger | null
   close: () => void
   suggestions: readonly ComposerSuggestion[]
+  /** More suggestions may still come. */
+  isSearching: boolean
   rules: TriggerRules
 }) {
   const [editor] = useLexicalComposerContext()
   const [marked, setMarked] = useState({ of: open, index: 0 })
+  const [chosenAhead, setChosenAhead] = useState<OpenTrigger | null>(null)
   const last = suggestions.length - 1
   const activeIndex = marked.of === open ? Math.min(marked.index, last) : Math.min(0, last)
 
@@ -94,6 +98,7 @@ export function useMenuKeys({
     if (!event || event.shiftKey || !open) return false
     const active = suggestions[activeIndex]
     if (event.key === 'Escape') close()
+    else if (!active && isSearching && event.key === 'Enter') setChosenAhead(open)
     else if (!active) return false
     else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
@@ -102,6 +107,13 @@ export function useMenuKeys({
     event.stopPropagation()
     return true
   })
+
+  // Whoever types fast has pressed Enter before the list was there, and means its first entry.
+  const first = open !== null && chosenAhead === open ? suggestions[0] : undefined
+  const chooseFirst = useEffectEvent(choose)
+  useEffect(() => {
+    if (first) chooseFirst(first)
+  }, [first])
 
   const isOpen = open !== null
   useEffect(() => {

@@ -6,6 +6,8 @@ import { IconButton } from '../../kit/button.tsx'
 import { iconRegistry } from '../../kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '../../workspace-state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '../workspace-context.ts'
+import { findComposerField } from './composer-focus.ts'
+import { focusWhenReady } from './focus-when-ready.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
@@ -67,6 +69,9 @@ function AgentComposer({
 
   async function submit() {
     setRefusal(null)
+    const pressed = document.activeElement
+    // A button that was pressed is disabled or gone now, and the person writes on.
+    if (pressed instanceof HTMLButtonElement) focusWhenReady(pressed, () => findComposerField(agentId))
     try {
       await workspace.send(null, agentId, conversationId)
     } catch (error) {

@@ -15,11 +15,11 @@ test('the field gets the focus when it appears', async () => {
   await new Promise(requestAnimationFrame)
   expect(document.activeElement).toBe(byId('agent'))
   addField()
-  await vi.waitFor(() => expect(document.activeElement).toBe(byId('composer')))
+  await expect.poll(() => document.activeElement).toBe(byId('composer'))
   // The conversation is drawn anew when its first answer comes.
   byId('composer').remove()
   addField()
-  await vi.waitFor(() => expect(document.activeElement).toBe(byId('composer')))
+  await expect.poll(() => document.activeElement).toBe(byId('composer'))
 })
 
 test('whoever types elsewhere meanwhile keeps the focus', async () => {
@@ -34,6 +34,6 @@ test('a later choice takes the place of the earlier one', async () => {
   const first = vi.fn(() => byId('composer'))
   focusWhenReady(byId('agent'), first)
   focusWhenReady(byId('agent'), () => byId('other'))
-  await vi.waitFor(() => expect(document.activeElement).toBe(byId('other')))
+  await expect.poll(() => document.activeElement).toBe(byId('other'))
   expect(first).not.toHaveBeenCalled()
 })
