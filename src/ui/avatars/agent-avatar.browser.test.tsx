@@ -60,7 +60,7 @@ test('fifty working avatars share one loop, which stands still while nobody can 
   await expectStillness()
 })
 
-test('a playful avatar moves only while the mouse is on its row', async () => {
+test('a playful avatar moves when the mouse comes to its row, and not while it rests there', async () => {
   const { container } = render(
     <button type="button">
       <AgentAvatar agent={{ id: 'agent_juniper' }} playful /> Juniper
@@ -73,6 +73,7 @@ test('a playful avatar moves only while the mouse is on its row', async () => {
   await expectStillness()
   point('pointerenter', 'mouse')
   await expectMotion()
+  await expectStillness()
   point('pointerleave', 'mouse')
   await expectStillness()
 })

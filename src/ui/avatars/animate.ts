@@ -100,7 +100,7 @@ export function startPixelAvatarAnimation(
     const isSettled = Math.abs(target.x - gaze.x) < 0.02 && Math.abs(target.y - gaze.y) < 0.02
     if (isSettled) gaze = target
     draw(pose)
-    if (restful && !trick && !pointer && isSettled) stop()
+    if (restful && !trick && isSettled) stop()
   }
 
   function gazeTarget(pose: Pose) {
@@ -121,7 +121,6 @@ export function startPixelAvatarAnimation(
 
   function resume() {
     if (unsubscribe || !isOnScreen || !isPageSeen() || isStill()) return
-    if (restful && !trick && !pointer) return
     unsubscribe = subscribeToFrames(step)
   }
 
@@ -161,6 +160,7 @@ export function startPixelAvatarAnimation(
     onMove: follow,
     onLeave() {
       pointer = null
+      resume()
     },
     onFocus: playHoverJump,
     onPress: () => play('run'),
