@@ -116,7 +116,7 @@ test('a pushed window material outweighs the answer asked for earlier', async ()
   expect(frame.dataset).toMatchObject({ material: 'opaque', platform: 'darwin', windowDrag: 'manual' })
   pushMaterial!({ material: 'glass', dark: false })
   material.resolve({ material: 'opaque', dark: false })
-  await vi.waitFor(() => expect(frame.dataset.material).toBe('glass'))
+  await expect.poll(() => frame.dataset.material).toBe('glass')
   expect(getComputedStyle(document.documentElement).backgroundColor).toBe('rgba(0, 0, 0, 0)')
 })
 

@@ -13,6 +13,7 @@ export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
       if (!shortcut) return
       event.preventDefault()
       event.stopPropagation()
+      closeOpenMenu()
       onShortcut(shortcut)
     }
     addEventListener('keydown', onKeyDown, { capture: true, signal: end.signal })
@@ -22,4 +23,10 @@ export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
       unsubscribe?.()
     }
   }, [])
+}
+
+/** It would stay above whatever the shortcut opens. */
+function closeOpenMenu(): void {
+  const menu = document.activeElement?.closest('[role="menu"]')
+  menu?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
 }

@@ -48,6 +48,7 @@ export function ConversationStatusTitle({ name, ...state }: ConversationStatusTi
         <span
           key={index}
           aria-hidden
+          dir="auto"
           className={mergeClassNames(
             // The shown one gives the width until it is known.
             index === shown ? 'relative' : 'absolute inset-x-0 top-0',

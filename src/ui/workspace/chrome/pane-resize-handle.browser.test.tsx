@@ -67,11 +67,11 @@ test('the navigation snaps to its narrow form and comes back as it was', async (
   onResize.mockClear()
   render(<Layout />)
   await drag('Resize agents', [-20, -145])
-  await vi.waitFor(() => expect(widthOf('navigation')).toBe(88))
+  await expect.poll(() => widthOf('navigation')).toBe(88)
   expect(onResize).not.toHaveBeenCalled()
   await expect.element(divider('Resize agents')).toHaveAttribute('aria-valuemin', '88')
   await drag('Resize agents', [80])
-  await vi.waitFor(() => expect(widthOf('navigation')).toBe(288))
+  await expect.poll(() => widthOf('navigation')).toBe(288)
 })
 
 test('the keyboard moves a divider, and a double click gives the pane its own width back', async () => {
@@ -86,7 +86,7 @@ test('the keyboard moves a divider, and a double click gives the pane its own wi
 
   ;(divider('Resize agents').element() as HTMLElement).focus()
   await userEvent.keyboard('{Home}{ArrowLeft}')
-  await vi.waitFor(() => expect(widthOf('navigation')).toBe(88))
+  await expect.poll(() => widthOf('navigation')).toBe(88)
   await userEvent.keyboard('{ArrowRight}')
-  await vi.waitFor(() => expect(widthOf('navigation')).toBe(224))
+  await expect.poll(() => widthOf('navigation')).toBe(224)
 })

@@ -28,6 +28,10 @@ export function CommandPalette({
   placeholder = 'Search…',
   emptyText = 'No results',
 }: CommandPaletteProps) {
+  // Opened again while it still fades out, the list would keep what was typed into it.
+  const [opening, setOpening] = useState({ open, count: 0 })
+  if (opening.open !== open) setOpening({ open, count: opening.count + Number(open) })
+
   function choose(id: string) {
     onOpenChange(false)
     // The dialog gives the focus back first; what runs may take it.
@@ -41,7 +45,14 @@ export function CommandPalette({
         size="md"
         className="mt-[calc(12dvh-2rem)] max-h-[min(30rem,76dvh)] max-w-xl self-start bg-raised duration-150 motion-safe:data-starting-style:scale-98"
       >
-        <CommandList groups={groups} label={label} placeholder={placeholder} emptyText={emptyText} onChoose={choose} />
+        <CommandList
+          key={opening.count}
+          groups={groups}
+          label={label}
+          placeholder={placeholder}
+          emptyText={emptyText}
+          onChoose={choose}
+        />
         <DialogClose className="sr-only">Close</DialogClose>
       </DialogContent>
     </Dialog>
@@ -132,7 +143,9 @@ function CommandRow({ item, onChoose }: { item: CommandItem; onChoose: (id: stri
       <span className="grid size-5 shrink-0 place-items-center text-fg-muted">
         {leading ?? (icon && <Icon icon={iconRegistry[icon]} />)}
       </span>
-      <span className="min-w-0 flex-1 truncate">{label}</span>
+      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+        {label}
+      </span>
       {detail && <span className="max-w-[45%] truncate text-ui-sm text-fg-subtle">{detail}</span>}
       {shortcut && <Keycaps keys={shortcut} />}
     </ComboboxItem>

@@ -84,6 +84,8 @@ function Roster({ search }: { search: string }) {
   const select = useCallback(
     (agentId: string, row: HTMLElement) => {
       focusWhenReady(row, () => findComposerField(agentId))
+      // Whoever types on after a click means the conversation: a space would pick up the row instead.
+      if (!row.matches(':focus-visible')) row.blur()
       void workspace.selectAgent(agentId, { conversationId: mainConversation })
     },
     [workspace],

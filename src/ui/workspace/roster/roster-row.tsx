@@ -64,7 +64,11 @@ export function AgentRosterRow({
       </span>
       <span className="flex min-w-0 flex-1 flex-col group-data-collapsed/navigation:sr-only">
         <span className="flex h-5 items-center gap-1.5">
-          <span className={mergeClassNames('min-w-0 flex-1 truncate font-medium', isAway && 'text-fg-muted')}>
+          {/* A long name keeps its beginning, whichever way it is written. */}
+          <span
+            dir="auto"
+            className={mergeClassNames('min-w-0 flex-1 truncate text-left font-medium', isAway && 'text-fg-muted')}
+          >
             {agent.name}
           </span>
           {hasDraft && (

@@ -65,7 +65,7 @@ function SecondLine({
   return (
     <>
       {runningThreads > 0 && !status && <DotGridSpinner />}
-      <span className="truncate">
+      <span dir="auto" className="truncate">
         {status && <span className={mergeClassNames(status === 'Setup failed' && 'text-tone-danger')}>{status}</span>}
         {status && activity && !repeatsStatus && ' · '}
         {!repeatsStatus && activity}

@@ -101,6 +101,7 @@ export function RosterSortable<Item extends RosterItem>({
             aria-label={label}
             onFocus={({ target }) => setFocusedId(target.closest<HTMLElement>('[data-agent]')?.dataset.agent ?? null)}
             onBlur={() => setFocusedId(null)}
+            onClick={() => error && report({})}
           >
             {piecesOf(items.length, view, isKept).map((piece) => {
               if (!('index' in piece)) {

@@ -31,6 +31,9 @@ interface Renaming extends MenuAgent {
 
 const narrowestFieldPx = 100
 
+/** The command menu may have opened over the fading menu. */
+const isDialogFocused = () => document.activeElement?.closest('[role="dialog"]') != null
+
 /** The menu of a row, with what it leads to: the name field in the row, and the question before a deletion. */
 export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }: RowActionsOptions) {
   const [menu, setMenu] = useState<(Opened & { readonly anchor: MenuContentProps['anchor'] }) | null>(null)
@@ -121,13 +124,16 @@ export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }
             ids={ids}
             actions={actions}
             anchor={menu.anchor}
-            open={menu.isOpen}
+            // Somebody else may delete the agent meanwhile.
+            open={menu.isOpen && ids.includes(menu.agent.id)}
             onClose={() => setMenu({ ...menu, isOpen: false })}
             onRename={() => startRename(menu.agent)}
             onCopyLink={() => void copyLink(menu.agent)}
             onMove={(move) => onMove(menu.agent, move)}
             onDelete={() => setDeletion({ agent: menu.agent, isOpen: true })}
-            finalFocus={() => (renamed.has(menu.agent.id) || deletion?.isOpen ? false : rowOf(menu.agent.id))}
+            finalFocus={() =>
+              renamed.has(menu.agent.id) || deletion?.isOpen || isDialogFocused() ? false : rowOf(menu.agent.id)
+            }
           />
         )}
         {deletion && (

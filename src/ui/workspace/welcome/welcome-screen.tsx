@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { SessionStatus } from '#bridge/records.ts'
 import { errorText } from '#shared/api-error.ts'
 import { pageBridge } from '../../common/page-bridge.ts'
@@ -86,11 +86,14 @@ function WayIn({
   onCancel,
 }: Pick<WelcomeScreenProps, 'session' | 'onSignIn' | 'onSignUp' | 'onCancel'>) {
   const [failure, setFailure] = useState<string | null>(null)
+  const signInButton = useRef<HTMLButtonElement>(null)
   const isSigningIn = session.state === 'signing_in'
   const problem = failure ?? problemOf(session)
 
   async function run(action: () => Promise<void>) {
     setFailure(null)
+    // Whatever was pressed goes or is disabled; this button stays.
+    signInButton.current?.focus()
     try {
       await action()
     } catch (error) {
@@ -107,6 +110,7 @@ function WayIn({
       )}
       <div className={`${problem ? 'mt-4' : 'mt-8'} flex flex-wrap gap-2`}>
         <Button
+          ref={signInButton}
           variant="primary"
           size="xl"
           busy={isSigningIn}
