@@ -18,7 +18,7 @@ import {
 } from './material.ts'
 import { createPageScript } from './page-script.ts'
 import { linkContextMenu, windowPermissions } from './shell-rules.ts'
-import { defaultSize, keepWindowState, minimumSize, readSavedWindowState } from './window-state.ts'
+import { chooseFirstSize, keepWindowState, minimumSize, readSavedWindowState } from './window-state.ts'
 
 /** What only some systems offer for a window. */
 export interface WindowExtras {
@@ -67,11 +67,13 @@ async function openWindow(collaborators: MainWindowCollaborators, hasManualDrag:
   const { platform, identity, apiOrigin, pageFolder, operations } = collaborators
   const { app, windows } = platform
   const stateFile = join(app.folder('userData'), 'window.json')
-  const saved = await readSavedWindowState(stateFile, await windows.workAreas())
+  const workAreas = await windows.workAreas()
+  const saved = await readSavedWindowState(stateFile, workAreas)
+  const { width, height } = saved ?? chooseFirstSize(workAreas)
   const window = await windows.create({
     title: identity.name,
-    width: saved?.width ?? defaultSize.width,
-    height: saved?.height ?? defaultSize.height,
+    width,
+    height,
     ...(saved?.x !== undefined && saved.y !== undefined && { x: saved.x, y: saved.y }),
     minimumWidth: minimumSize.width,
     minimumHeight: minimumSize.height,

@@ -4,7 +4,7 @@ import { isObject } from '#shared/checks.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { writePrivateFile } from '../private-file.ts'
 
-export const defaultSize = { width: 1440, height: 940 } as const
+const defaultSize = { width: 1440, height: 940 } as const
 export const minimumSize = { width: 760, height: 620 } as const
 
 export interface SavedWindowState {
@@ -20,6 +20,16 @@ const reachableWidth = 96
 
 function fitLength(saved: number, minimum: number, available: readonly number[]): number {
   return Math.max(minimum, Math.min(saved, Math.max(minimum, ...available)))
+}
+
+/** The size of the very first window: with its frame it fits on the largest display. */
+export function chooseFirstSize(workAreas: readonly Rectangle[]): { width: number; height: number } {
+  const widths = workAreas.map(({ width }) => width)
+  const heights = workAreas.map(({ height }) => height - titleBarHeight)
+  return {
+    width: fitLength(defaultSize.width, minimumSize.width, widths),
+    height: fitLength(defaultSize.height, minimumSize.height, heights),
+  }
 }
 
 /** A saved place on the displays of today: never larger than they are, and with a title bar that can be reached. */

@@ -3,7 +3,14 @@ import { validateAppearance, defaultAppearance } from './appearance.ts'
 import { createWindowDrag, usesManualWindowDrag } from './drag.ts'
 import { chooseWindowMaterial, createWindowMaterial, type GlassLayer } from './material.ts'
 import { appShortcutFor, checkClipboardText, linkContextMenu } from './shell-rules.ts'
-import { fitSavedWindowState } from './window-state.ts'
+import { chooseFirstSize, fitSavedWindowState } from './window-state.ts'
+
+test.each([
+  [1920, 1160, { width: 1440, height: 940 }],
+  [1366, 728, { width: 1366, height: 688 }],
+])('the first window fits on a display with %i x %i of room', (width, height, size) => {
+  expect(chooseFirstSize([{ x: 0, y: 0, width, height }])).toEqual(size)
+})
 
 describe('the saved place', () => {
   const areas = [

@@ -32,10 +32,14 @@ function placed(options: WindowOptions, area: Rectangle | undefined): WindowOpti
 
 type StartOptions = Pick<WindowOptions, 'title' | 'backgroundColor'>
 
+/** The page's first colour on a dark desktop. */
+const darkBackground = '#202020'
+
 /** Small enough to paint at once, in the colour of the page that replaces it. */
 function startPage({ title, backgroundColor }: StartOptions): string {
   const safeTitle = title.replace(/[<&]/g, '')
-  const html = `<title>${safeTitle}</title><body style="background:${backgroundColor.replace(/[^#\da-z]/gi, '')}">`
+  const background = `light-dark(${backgroundColor.replace(/[^#\da-z]/gi, '')},${darkBackground})`
+  const html = `<title>${safeTitle}</title><body style="color-scheme:light dark;background:${background}">`
   return `data:text/html,${encodeURIComponent(html)}`
 }
 
