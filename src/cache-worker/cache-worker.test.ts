@@ -1,4 +1,4 @@
-import { mkdtemp, open as openFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, open as openFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
@@ -98,6 +98,10 @@ test('a damaged file is put aside, found at the start or later, and the cache go
   await file.write(Buffer.alloc(200_000, 0xab), 0, 200_000, 8192)
   await file.close()
   driver = open()
+  // Whatever keeps the new file away, such as a full disk, may pass.
+  await mkdir(`${path}.damaged`)
+  expect(await createCacheHandler(driver)(load)).toMatchObject({ ok: false })
+  await rm(`${path}.damaged`, { recursive: true })
   expect(await createCacheHandler(driver)(load)).toMatchObject({ ok: true })
   expect(await createCacheHandler(driver)(put(['new']))).toMatchObject({ ok: true })
   await driver.close()

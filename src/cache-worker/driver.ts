@@ -38,25 +38,24 @@ function putAside(path: string): void {
  * out for good, so a new one takes its place, with the given schema. The old one stays beside it.
  */
 export function createCacheWorkerDriver(path: string, schema = ''): CacheDriver {
-  const connect = (): DatabaseSync => {
-    const opened = new DatabaseSync(path, { timeout: 5000 })
+  const database = new DatabaseSync(path, { timeout: 5000, open: false })
+  const open = () => {
+    database.open()
     try {
-      opened.exec(`PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON; ${schema}`)
-      return opened
+      database.exec(`PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON; ${schema}`)
     } catch (error) {
-      opened.close()
+      database.close()
       throw error
     }
   }
-  let database: DatabaseSync
   const startAnew = (error: unknown): void => {
     if (!isDamage(error)) throw error
-    database?.close()
+    if (database.isOpen) database.close()
     putAside(path)
-    database = connect()
+    open()
   }
   try {
-    database = connect()
+    open()
   } catch (error) {
     startAnew(error)
   }
@@ -86,7 +85,11 @@ export function createCacheWorkerDriver(path: string, schema = ''): CacheDriver 
   const transaction: CacheDriver['transaction'] = (callback) => {
     const work = async () => callback(driver)
     if (!insideTransaction.getStore()) {
-      const outermost = () => attempt('BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK', work)
+      const outermost = async () => {
+        // A full disk may have had no room for the new file.
+        if (!database.isOpen) open()
+        return attempt('BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK', work)
+      }
       return queue.run(() =>
         insideTransaction.run(true, () =>
           outermost().catch((error: unknown) => {

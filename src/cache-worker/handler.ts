@@ -72,6 +72,13 @@ async function write(driver: CacheDriver, request: CacheWriteRequest): Promise<s
   })
 }
 
+/** For the person who reads it, such as that the disk is full. */
+export function readableError(thrown: unknown): Error {
+  const error = thrown instanceof Error ? thrown : new Error(String(thrown))
+  const isOfSqlite = (error as { code?: string }).code === 'ERR_SQLITE_ERROR'
+  return isOfSqlite ? new Error(`The local cache cannot be used: ${error.message}.`, { cause: error }) : error
+}
+
 /** One request of the page, one answer. Its own failures travel inside the answer. */
 export function createCacheHandler(driver: CacheDriver): (request: unknown) => Promise<CacheAnswer> {
   return async (value) => {
@@ -80,13 +87,8 @@ export function createCacheHandler(driver: CacheDriver): (request: unknown) => P
       const rows = request.kind === 'load' ? await load(driver, request) : await write(driver, request)
       return { ok: true, rows: new TextEncoder().encode(`[${rows.join()}]`) }
     } catch (error) {
-      const { name, message } = error instanceof Error ? error : new Error(String(error))
-      const isOfSqlite = (error as { code?: string }).code === 'ERR_SQLITE_ERROR'
-      // The person reads it, such as that the disk is full.
-      return {
-        ok: false,
-        error: { name, message: isOfSqlite ? `The local cache cannot be used: ${message}.` : message },
-      }
+      const { name, message } = readableError(error)
+      return { ok: false, error: { name, message } }
     }
   }
 }

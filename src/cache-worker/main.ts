@@ -1,13 +1,21 @@
 /** The thread that owns one cache file. */
 import { parentPort, workerData } from 'node:worker_threads'
 import type { CacheWorkerMessage } from '#shared/cache-protocol.ts'
-import { createCacheWorkerDriver } from './driver.ts'
-import { createCacheHandler, schema } from './handler.ts'
+import { type CacheDriver, createCacheWorkerDriver } from './driver.ts'
+import { createCacheHandler, readableError, schema } from './handler.ts'
 
 const port = parentPort
 if (!port) throw new Error('The cache worker runs as a thread of the core')
 
-const driver = createCacheWorkerDriver(workerData as string, schema)
+function openDriver(path: string): CacheDriver {
+  try {
+    return createCacheWorkerDriver(path, schema)
+  } catch (error) {
+    throw readableError(error)
+  }
+}
+
+const driver = openDriver(workerData as string)
 const handle = createCacheHandler(driver)
 const inFlight = new Set<Promise<void>>()
 const post = (message: CacheWorkerMessage) => port.postMessage(message)
