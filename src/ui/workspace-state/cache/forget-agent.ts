@@ -58,7 +58,8 @@ export function createForgetAgent({
       local.remoteBrowserTabs.remove(agentId),
       local.activity.remove(agentId),
       local.workspaces.removeWhere(isOfAgent),
-      local.pages.remove(agentId),
+      // The page without an agent shows the one that the service chose last.
+      local.pages.removeWhere(({ id, value }) => id === agentId || value.selected_agent?.id === agentId),
       local.conversations.removeWhere(isOfAgent),
       local.selections.remove(agentId),
     ])

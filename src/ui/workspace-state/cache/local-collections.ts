@@ -31,11 +31,15 @@ function plainRow<T extends object>(row: T): T {
   return Object.fromEntries(Object.entries(row).filter(([name]) => !name.startsWith('$'))) as T
 }
 
-/** Rows that only this page writes. A change shows at once; one that cannot be stored is taken back. */
+/**
+ * Rows that only this page writes. A change shows at once; one that cannot be stored is taken back, unless it
+ * `keepsUnstored` rows for as long as the page is there.
+ */
 function createLocalRows<T extends Rows.Row>(
   { persistence, isDisposed, onDispose }: CacheContext,
   id: string,
   mode: CacheMode,
+  keepsUnstored: boolean,
 ): LocalRows<T> {
   let run: SyncRun<T> | undefined
   let shown = new Map<string, T>()
@@ -90,7 +94,7 @@ function createLocalRows<T extends Rows.Row>(
       applyChanges(stored, changes)
     } catch (error) {
       // A newer change of the same row stays.
-      const refused = [...changes].filter(([key, row]) => shown.get(key) === row)
+      const refused = [...changes].filter(([key, row]) => shown.get(key) === row && !(row && keepsUnstored))
       show(new Map(refused.map(([key]) => [key, stored.get(key)])))
       throw error
     }
@@ -172,6 +176,10 @@ interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
 export type LocalCollections = { readonly [Name in keyof LocalRowTypes]: LocalRows<LocalRowTypes[Name]> }
 
 export function createLocalCollections(context: CacheContext): LocalCollections {
-  const made = Object.entries(localTables).map(([name, [id, mode]]) => [name, createLocalRows(context, id, mode)])
+  const made = Object.entries(localTables).map(([name, [id, mode]]) => [
+    name,
+    // What the person has written must not vanish because the disk is full.
+    createLocalRows(context, id, mode, name === 'drafts'),
+  ])
   return Object.fromEntries(made) as LocalCollections
 }

@@ -40,7 +40,7 @@ export function createDeletion(
       for (const agentId of handled) await cache.discardDeletedAgent(agentId)
       await cache.agents.utils.refetch({ throwOnError: true })
       for (const agentId of handled) agentIds.delete(agentId)
-      if (state.agentId === null && isCurrent(pending)) await selectAgent()
+      if (state.agentId === null && isCurrent(pending)) await selectAgent(null, { keepCreationOpen: true })
     }
   }
 

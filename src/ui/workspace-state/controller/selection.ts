@@ -111,6 +111,9 @@ export function createSelection(
   async function failed(error: unknown, requestedId: string | null): Promise<void> {
     if (showUnavailable(error)) return
     if (!isAccessRefused(error)) {
+      const lastChoice = state.getSnapshot().page?.selected_agent?.id
+      // The service cannot choose now, and its last choice is on the screen already.
+      if (state.agentId === null && lastChoice) return selectAgent(lastChoice, { keepCreationOpen: true })
       if (state.conversation) {
         refreshFailed(state)
         state.publish({ pending: false })

@@ -78,6 +78,12 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
     saveQuietly(flushDraft(), 'Draft')
   }
 
+  /** Its outcome is not certain: the person can send it again as it is. */
+  function keepHeld(sending: Sending, patch: Partial<WorkspaceSnapshot>): void {
+    sending.conversation.client.rejected(false, sending.input.key)
+    settle(sending, patch)
+  }
+
   const isHeldInDraft = ({ cache, draftId, input, isStored }: Sending): boolean =>
     isStored() && cache.getDraft(draftId)?.operation?.key === input.key
 
@@ -89,7 +95,10 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
       // Only a stored message goes out, so that it cannot be lost on the way.
       await flushDraft()
     } catch (error) {
-      if (!signal.aborted && sending.isStored()) giveBack(sending, { error: errorText(error, saveFailure) })
+      if (signal.aborted || !sending.isStored()) return null
+      // An earlier attempt may have arrived, and under a new key the message would arrive twice.
+      const end = retry ? keepHeld : giveBack
+      end(sending, { error: errorText(error, saveFailure) })
       return null
     }
     if (!sending.isStored()) return null
@@ -111,11 +120,8 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
         planRejection: planRejectionOf(error),
         error: errorText(error, 'Delivery is uncertain. Retry to confirm.'),
       }
-      if (isInputRefused(error, { retry })) giveBack(sending, patch)
-      else {
-        client.rejected(false, input.key)
-        settle(sending, patch)
-      }
+      const end = isInputRefused(error, { retry }) ? giveBack : keepHeld
+      end(sending, patch)
       return null
     }
   }

@@ -21,6 +21,7 @@ import type { ActivityRuntime, WorkspaceController } from './types.ts'
 type SignedIn = Extract<SessionSnapshot, { state: 'signed_in' }>
 
 const emptyRetryMs = 5000
+const noAgents = 'Could not load your agents.'
 
 const unseen: ActivityRuntime = { isForeground: () => false, onFocus: () => () => undefined }
 
@@ -69,7 +70,7 @@ export function createSessionFollower(
       revoked: (agentId) => loseAgent(state, agentId),
       failed(error) {
         if (cache.agents.size > 0) return console.warn('Background agent sync failed', error)
-        state.publish({ error: 'Could not load your agents.' })
+        state.publish({ error: noAgents })
         void fillWorkspace()
       },
     })
@@ -101,16 +102,23 @@ export function createSessionFollower(
     do await pause(emptyRetryMs)
     while (isOpen() && !(await readAgents()))
     if (!isOpen()) return
-    const { me, creating } = state.getSnapshot()
+    const { me, creating, error } = state.getSnapshot()
+    if (error === noAgents) state.publish({ error: null })
     if (!me) void readAccount(cache, userId, isOpen)
     if (state.agentId === null && !creating) await selectAgent()
   }
 
-  /** Whoever chose another agent before all rows were read has seen nothing of it yet. */
-  function showCachedConversation({ conversations }: WorkspaceCache): void {
+  /**
+   * Whoever chose another agent before all rows were read has seen nothing of it yet. A draft that could not be read at
+   * first was not shown either, and the empty composer in its place must not be saved over it.
+   */
+  function showStored({ conversations, drafts }: WorkspaceCache, hadDrafts: boolean): void {
     const { agentId, conversation } = state
     const { conversationId } = state.getSnapshot()
-    if (agentId === null || conversation || !conversations.has(conversationKey(agentId, conversationId))) return
+    const hasUnseenDraft = !hadDrafts && drafts.isReady()
+    if (agentId === null) return
+    if (!hasUnseenDraft && (conversation || !conversations.has(conversationKey(agentId, conversationId)))) return
+    if (hasUnseenDraft) state.agentId = null
     void selectAgent(agentId, { conversationId, recordHistory: false })
   }
 
@@ -123,6 +131,7 @@ export function createSessionFollower(
     // What cannot be read now is tried again below.
     await cache.showLastView().catch(() => undefined)
     if (!isCurrent()) return
+    const hadDrafts = cache.drafts.isReady()
     const knownAgents = cache.agents.toArray
     state.publish({
       session,
@@ -146,7 +155,7 @@ export function createSessionFollower(
     state.sync = startSync(cache, userId, organizationId)
     // The service may have answered before anybody listened.
     for (const { id } of knownAgents) if (!cache.agents.has(id)) loseAgent(state, id)
-    showCachedConversation(cache)
+    showStored(cache, hadDrafts)
     await account
     await selected
     if (isCurrent()) links.ready()

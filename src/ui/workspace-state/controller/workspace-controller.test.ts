@@ -100,6 +100,46 @@ test('a message without a certain outcome is held, locks the composer, and is se
   expect(textsOf(service, 'agent_a')).toEqual(['Keep me'])
 })
 
+test('a full disk neither doubles a message nor takes away what was written', async () => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warned.mockRestore())
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(once('/inputs', (_, answer) => (answer(), { status: 400 })))
+  workspace.setText('Once')
+  await workspace.send()
+  service.fillDisk(true)
+  await workspace.send()
+  expect(workspace.getSnapshot()).toMatchObject({ held: { text: 'Once' }, text: '', error: 'The disk is full.' })
+  await workspace.selectAgent('agent_b')
+  workspace.setText('Kept')
+  await workspace.selectAgent('agent_a')
+  service.fillDisk(false)
+  await workspace.selectAgent('agent_b')
+  expect(workspace.getSnapshot().text).toBe('Kept')
+  await workspace.selectAgent('agent_a')
+  await vi.waitFor(() => expect(workspace.getSnapshot().pendingOperation).toBe(false))
+  expect(textsOf(service, 'agent_a')).toEqual(['Once'])
+})
+
+test('a draft that could not be read at first is not lost', async () => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warned.mockRestore())
+  const service = createScriptedService()
+  const first = await open(service)
+  first.setText('Kept')
+  await first.dispose()
+  service.fillDisk(true)
+  const idle = Promise.withResolvers<void>()
+  const workspace = service.createPage({ whenIdle: () => idle.promise })
+  onTestFinished(() => workspace.dispose())
+  void workspace.start()
+  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversation: expect.anything(), text: '' }))
+  service.fillDisk(false)
+  idle.resolve()
+  await vi.waitFor(() => expect(workspace.getSnapshot().text).toBe('Kept'))
+})
+
 test('a held message outlasts a service that does not show its agent for a moment', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
@@ -237,7 +277,10 @@ test('a deleted agent leaves the screen at once, and its cached data when the cl
     deletionCleanupPending: false,
     deletionCleanupError: 'Agent deleted, but its cached data could not be cleared. Retry cleanup.',
   })
+  const shown = new Set<string | undefined>()
+  workspace.subscribe(() => shown.add(workspace.getSnapshot().page?.selected_agent?.id))
   await Promise.all([workspace.retryDeletionCleanup(), workspace.retryDeletionCleanup()])
+  expect(shown).not.toContain('agent_a')
   expect(workspace.getSnapshot()).toMatchObject({
     page: { selected_agent: { id: 'agent_b' } },
     conversation: { messages: [{ text: 'Hello from agent_b' }] },
@@ -246,7 +289,7 @@ test('a deleted agent leaves the screen at once, and its cached data when the cl
   expect(service.stored('drafts').some(({ id }) => id.includes('agent_a'))).toBe(false)
 })
 
-test('a server-chosen agent comes with its draft', async () => {
+test('a server-chosen agent comes with its draft, and without a network the last choice holds', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
   await workspace.selectAgent('agent_a')
@@ -254,6 +297,9 @@ test('a server-chosen agent comes with its draft', async () => {
   await workspace.selectAgent('agent_b')
   await workspace.selectAgent()
   expect(workspace.getSnapshot()).toMatchObject({ page: { selected_agent: { id: 'agent_a' } }, text: 'Not lost' })
+  service.play(lineCut)
+  await workspace.selectAgent()
+  expect(workspace.getSnapshot()).toMatchObject({ conversation: expect.anything(), text: 'Not lost', error: null })
 })
 
 test('a workspace without stored rows fills as soon as the service answers', async () => {
@@ -270,6 +316,21 @@ test('a workspace without stored rows fills as soon as the service answers', asy
   await vi.advanceTimersByTimeAsync(5000)
   await vi.waitFor(() => expect(workspace.getSnapshot().conversation).not.toBeNull())
   expect(workspace.getSnapshot()).toMatchObject({ error: null, me: { id: expect.any(String) } })
+  expect(workspace.getSnapshot().data!.agents.size).toBe(2)
+})
+
+test('an open conversation does not go on telling that the agents are missing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const service = createScriptedService()
+  const roster = Promise.withResolvers<void>()
+  service.play(({ path }) => (path.includes('page/roster') ? roster.promise.then(lineCut) : undefined))
+  const workspace = await open(service)
+  roster.resolve()
+  await vi.waitFor(() => expect(workspace.getSnapshot().error).toContain('agents'))
+  service.play(null)
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(workspace.getSnapshot().error).toBeNull())
   expect(workspace.getSnapshot().data!.agents.size).toBe(2)
 })
 

@@ -1,5 +1,6 @@
 import { collectMessages, type ConversationState, hasActivity, recentMessages, reconcile, startRun } from './state.ts'
-import { isActiveStatus } from './runs.ts'
+import { latestMessageTime } from './messages.ts'
+import { isActiveStatus, silentRunMs } from './runs.ts'
 import type { ConversationRecord } from './types.ts'
 
 /** After a reconnect, what was missed appears gradually, as if it had streamed. */
@@ -41,12 +42,31 @@ function withKnownOutcome({ runs }: ConversationState, record: ConversationRecor
   }
 }
 
+/**
+ * A run that ended while nobody listened, with another one after it, is not reported again. Its answer tells, or that
+ * the conversation has long gone on without it.
+ */
+function leaveEndedRuns({ runs, ids }: ConversationState, record: ConversationRecord): void {
+  const { active_run_ids: activeRuns, run, in_flight_run: inFlight, messages } = record
+  if (!activeRuns) return
+  const listed = new Set([...activeRuns, run?.run_id, inFlight?.run_id])
+  for (const runId of runs.startedLive()) {
+    if (listed.has(runId)) continue
+    const ofRun = messages.filter((message) => ids.runOf(message) === runId)
+    const isOver =
+      ofRun.length > 0
+        ? ofRun.some(({ role }) => role === 'assistant')
+        : (latestMessageTime(messages) ?? 0) - runs.startedAt(runId)! >= silentRunMs
+    if (isOver) runs.interrupt(runId)
+  }
+}
+
 /** Takes in the latest page of the conversation. */
-export function applySnapshot(state: ConversationState, received: ConversationRecord): void {
+export function applySnapshot(state: ConversationState, received: ConversationRecord, isRead = false): void {
   const { history, runs, replies } = state
   const snapshot = withKnownOutcome(state, received)
   if (state.hasReconnected) revealMissed(state, snapshot)
-  history.snapshot(snapshot)
+  history.snapshot(snapshot, isRead)
   collectMessages(state, snapshot.messages)
   const messages = recentMessages(state, snapshot)
   state.record = { ...snapshot, messages, thread: snapshot.thread ?? state.record.thread }
@@ -54,6 +74,7 @@ export function applySnapshot(state: ConversationState, received: ConversationRe
   replies.bind(messages)
   state.isIdle = !hasActivity(snapshot) && !snapshot.in_flight_run && !isActiveStatus(snapshot.run?.status)
   if (snapshot.run) runs.report(snapshot.run)
+  leaveEndedRuns(state, snapshot)
   reconcile(state)
   recoverReply(state, snapshot)
   replaceActivities(state, snapshot)

@@ -110,6 +110,13 @@ const reconnect = (record: ConversationRecord): Step => ({
   after: record,
 })
 
+/** As a reading by the caller brings it, here of a conversation of several pages or of one. */
+const reading = (record: ConversationRecord, older_cursor: string | null): Step => ({
+  name: 'reading',
+  apply: (client) => client.snapshot({ ...record, older_cursor }),
+  after: record,
+})
+
 /** What a row shows, whichever copy of it stands there. */
 function subjectOf({ role, text }: ConversationMessage): string {
   const word = text.trim().split(' ')[0]!
@@ -181,7 +188,10 @@ describe.each([
   test('may bring a page that was read earlier', () => {
     for (let at = 1; at <= stream.length; at++) {
       for (let read = 1; read <= at; read++) {
-        expectWhole(play([accept, ...stream.toSpliced(at, 0, reconnect(stream[read - 1]!.after))]))
+        const { after } = stream[read - 1]!
+        for (const page of [reconnect(after), reading(after, 'older'), reading(after, null)]) {
+          expectWhole(play([accept, ...stream.toSpliced(at, 0, page)]))
+        }
       }
     }
   })
@@ -373,6 +383,37 @@ describe('the view of a conversation', () => {
     expect(view()).toMatchObject({ active: true, error: null })
     clock.advance(1)
     expect(view().error).toMatch(/^The agent stopped reporting this run/)
+  })
+
+  test('sees that a run ended, and another after it, while the stream was cut', () => {
+    const { client, clock, view } = start()
+    client.event({ type: 'run', conversation_id, run_id, status: 'running' })
+    client.connection('reconnecting')
+    const run = { run_id: 'run_2', status: 'completed' }
+    client.event({ type: 'snapshot', ...idle, messages: [...earlier, question, first], run, active_run_ids: [] })
+    expect(view().active).toBe(false)
+    clock.advance(60_000)
+    expect(view().error).toBeNull()
+  })
+
+  test.each([
+    { name: 'was answered', messages: [question, first] },
+    { name: 'is long past', messages: [{ ...first, run_id: 'run_2' }] },
+  ])('opens without a word about a run that $name', ({ messages }) => {
+    const run = { run_id: 'run_2', status: 'completed' }
+    const record = { ...idle, messages, run, active_run_ids: [] }
+    const client = createConversationClient(record, { accepted: receipt, acceptedAt: 1 })
+    client.snapshot(record)
+    expect(client.getSnapshot()).toMatchObject({ active: false, error: null })
+  })
+
+  test('lets text appear that came while nobody looked', () => {
+    const { client, clock, view } = start({ animateText: () => true })
+    client.dispose()
+    client.event(delta(1, 'One'))
+    client.resume()
+    clock.advance(1000)
+    expect(view().messages.at(-1)!.text).toBe('One')
   })
 
   test('hides a short reconnect', () => {

@@ -8,13 +8,13 @@ import { createWorkflowProposalStore, type WorkflowProposalStore } from './propo
 import { recentRecord, recoverySnapshot } from './recovery.ts'
 import { revealMessages } from './reveal-messages.ts'
 import { createRows } from './rows.ts'
+import { silentRunMs } from './runs.ts'
 import { collectMessages, createConversationState, runResult } from './state.ts'
 import { createTimer } from './timer.ts'
 import type { ConversationClient, ConversationClientOptions, ConversationRecord, ConversationView } from './types.ts'
 import { createViews } from './view.ts'
 
 const reconnectGraceMs = 5000
-const silentRunMs = 60_000
 const silentRunMessage = 'The agent stopped reporting this run. Its outcome is unknown; you can send another message.'
 
 /** Keeps the live view of one conversation. */
@@ -103,7 +103,7 @@ export function createConversationClient(
     },
     snapshot(next) {
       if (next.conversation_id !== state.record.conversation_id) return
-      applySnapshot(state, next)
+      applySnapshot(state, next, true)
       rebuild()
     },
     prependHistory(page, cursor) {

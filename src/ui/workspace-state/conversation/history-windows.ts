@@ -21,7 +21,8 @@ export interface HistoryWindows {
   cursor(): string | null
   find(messageId: string): ConversationMessage | undefined
   replace(record: HistoryWindow): void
-  snapshot(record: HistoryWindow): void
+  /** `isRead`: it was asked for, and may be older than what has come meanwhile. */
+  snapshot(record: HistoryWindow, isRead?: boolean): void
   /** Updates a message, or adds it after the one that it follows. */
   append(message: ConversationMessage, followedId?: string | null): void
   /** False when the page was not read with the present cursor. */
@@ -51,6 +52,17 @@ function insertAfter(
   return messages.toSpliced(followedIndex < 0 ? messages.length : followedIndex + 1, 0, message)
 }
 
+/** A message that came by itself goes after the last one of its run. */
+function insertInRun(
+  messages: readonly ConversationMessage[],
+  message: ConversationMessage,
+): readonly ConversationMessage[] {
+  const { run_id: runId } = message
+  return insertAfter(messages, message, runId ? messages.findLastIndex(({ run_id }) => run_id === runId) : -1)
+}
+
+const isHiddenTools = ({ id }: ConversationMessage): boolean => id.startsWith('hidden-tools:')
+
 /** The newest window's messages with a snapshot of the conversation's end in the place of its own end. */
 function mergeSnapshot(
   newest: readonly ConversationMessage[],
@@ -60,10 +72,8 @@ function mergeSnapshot(
   const shared = newest.findIndex(({ id }) => snapshotIds.has(id))
   let merged: readonly ConversationMessage[] = [...newest.slice(0, shared), ...snapshot]
   for (const message of newest.slice(shared)) {
-    if (snapshotIds.has(message.id) || message.id.startsWith('hidden-tools:')) continue
-    if (!isNewerThanItsRun(message, snapshot)) continue
-    const { run_id: runId } = message
-    merged = insertAfter(merged, message, runId ? merged.findLastIndex(({ run_id }) => run_id === runId) : -1)
+    if (snapshotIds.has(message.id) || isHiddenTools(message)) continue
+    if (isNewerThanItsRun(message, snapshot)) merged = insertInRun(merged, message)
   }
   return merged
 }
@@ -95,6 +105,8 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
   let all: readonly ConversationMessage[] | null = null
   /** How the last append made the present list, so that nobody has to compare the two. */
   let appended: { readonly before: readonly ConversationMessage[]; readonly range: ChangedRange } | null = null
+  /** What came by itself: a reading that lacks it is older. */
+  const arrived = new Set<string>()
   const byId = new Map<string, ConversationMessage>()
   let indexed: readonly ConversationMessage[] = []
 
@@ -125,12 +137,18 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
     cursor: () => newest().older_cursor,
     find,
     replace: (record) => change([toWindow(record)]),
-    snapshot(record) {
+    snapshot(record, isRead = false) {
+      if (!isRead) for (const { id } of record.messages) if (!find(id)) arrived.add(id)
       const latest = toWindow({
         ...record,
         messages: record.messages.map((message) => latestCopy(find(message.id), message)),
       })
-      if (latest.older_cursor === null) return change([latest])
+      if (latest.older_cursor === null) {
+        const ids = new Set(latest.messages.map(({ id }) => id))
+        const isMissed = (message: ConversationMessage): boolean =>
+          isRead && arrived.has(message.id) && !ids.has(message.id) && !isHiddenTools(message)
+        return change([{ ...latest, messages: messages().filter(isMissed).reduce(insertInRun, latest.messages) }])
+      }
       const current = startWithPage(newest(), latest)
       const joined = windowsOverlap(latest, current)
         ? [{ ...current, messages: mergeSnapshot(current.messages, latest.messages) }]
@@ -141,6 +159,7 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
       const known = find(message.id)
       const copy = latestCopy(known, message)
       if (copy === known) return
+      if (!known) arrived.add(message.id)
       const before = messages()
       const at = known ? windows.findLastIndex((window) => window.messages.lastIndexOf(known) >= 0) : windows.length - 1
       const window = windows[at]!

@@ -24,7 +24,7 @@ function timeOf(message: ConversationMessage): number | null {
   return Number.isNaN(time) ? null : time
 }
 
-function latestMessageTime(messages: readonly ConversationMessage[]): number | null {
+export function latestMessageTime(messages: readonly ConversationMessage[]): number | null {
   let latest: number | null = null
   for (const message of messages) {
     const time = timeOf(message)

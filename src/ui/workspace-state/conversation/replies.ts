@@ -160,6 +160,7 @@ export function createReplies(ids: RowIds, runs: Runs): Replies {
 }
 
 export function replyRow({ id, runId, text }: StreamedReply, runs: Runs, isRevealed: boolean): PresentedMessage {
+  const startedAt = runs.startedAt(runId)
   return {
     id,
     run_id: runId,
@@ -168,5 +169,6 @@ export function replyRow({ id, runId, text }: StreamedReply, runs: Runs, isRevea
     revealText: isRevealed,
     interrupted: runs.isInterrupted(runId),
     streaming: runs.isLive(runId),
+    ...(startedAt !== undefined && { startedAt }),
   }
 }

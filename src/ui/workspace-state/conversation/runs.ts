@@ -9,12 +9,17 @@ export function isTerminalStatus(status: string | undefined): boolean {
   return status === 'completed' || status === 'failed' || status === 'cancelled'
 }
 
+/** A run without a sign for so long is not waited for. */
+export const silentRunMs = 60_000
+
 /** A run is live from its first sign until it finishes or stops reporting. */
 export interface Runs {
   isLive(runId: string): boolean
   isFinished(runId: string): boolean
   isInterrupted(runId: string): boolean
-  hasStartedLive(): boolean
+  startedLive(): readonly string[]
+  /** When its first sign came here. */
+  startedAt(runId: string): number | undefined
   start(runId: string, at?: number): void
   interrupt(runId: string): void
   /** Takes in the state of a run as the service reports it. */
@@ -32,6 +37,7 @@ export function createRuns(clock: Clock): Runs {
   const results = new Map<string, ConversationRun>()
 
   const isFinished = (runId: string): boolean => isTerminalStatus(results.get(runId)?.status)
+  const isLive = (runId: string): boolean => !isFinished(runId) && !interrupted.has(runId)
   const start = (runId: string, at: number = clock.now()): void => {
     if (isFinished(runId)) return
     interrupted.delete(runId)
@@ -41,16 +47,16 @@ export function createRuns(clock: Clock): Runs {
   const interrupt = (runId: string): void => void interrupted.add(runId)
   const settle = (run: ConversationRun): void => {
     results.set(run.run_id, { ...results.get(run.run_id), ...run })
-    if (!isTerminalStatus(run.status)) return interrupt(run.run_id)
-    startTimes.delete(run.run_id)
-    interrupted.delete(run.run_id)
+    if (isTerminalStatus(run.status)) interrupted.delete(run.run_id)
+    else interrupt(run.run_id)
   }
 
   return {
-    isLive: (runId) => !isFinished(runId) && !interrupted.has(runId),
+    isLive,
     isFinished,
     isInterrupted: (runId) => interrupted.has(runId),
-    hasStartedLive: () => startTimes.keys().some((runId) => !interrupted.has(runId)),
+    startedLive: () => [...startTimes.keys()].filter(isLive),
+    startedAt: (runId) => startTimes.get(runId),
     start,
     interrupt,
     report(run) {
@@ -65,7 +71,7 @@ export function createRuns(clock: Clock): Runs {
       let hasStalled = false
       let next: number | null = null
       for (const [runId, at] of startTimes) {
-        if (interrupted.has(runId)) continue
+        if (!isLive(runId)) continue
         if (at <= oldest) {
           interrupted.add(runId)
           hasStalled = true

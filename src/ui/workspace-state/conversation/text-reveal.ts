@@ -106,6 +106,7 @@ export function createTextReveal(
     },
     resume() {
       isDisposed = false
+      schedule()
     },
     dispose() {
       isDisposed = true

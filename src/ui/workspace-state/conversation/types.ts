@@ -135,6 +135,8 @@ export interface PresentedMessage extends ConversationMessage {
   readonly revealText?: boolean
   readonly sending?: boolean
   readonly streaming?: boolean
+  /** When it began by the clock of this computer: an answer that streams has no `created_at` yet. */
+  readonly startedAt?: number
   /** The run stopped reporting. */
   readonly interrupted?: boolean
   readonly localImages?: readonly LocalImage[]

@@ -17,7 +17,7 @@ function isActive({ isHistorical, submission, inputs, runs, record, replies }: C
   if (isHistorical) return false
   return (
     (submission !== null && !inputs.get(submission)?.isWaiting) ||
-    runs.hasStartedLive() ||
+    runs.startedLive().length > 0 ||
     record.has_active_run ||
     (record.run != null && isActiveStatus(record.run.status) && runs.isLive(record.run.run_id)) ||
     (record.pending_inputs ?? []).some(

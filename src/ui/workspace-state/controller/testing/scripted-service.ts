@@ -46,6 +46,10 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
     navigationGeneration: 1,
   }
   let script: Script | null = null
+  let isDiskFull = false
+  const useDisk = (): void => {
+    if (isDiskFull) throw new Error('The disk is full.')
+  }
 
   function record(agentId: string, cursor?: string | null): object {
     const all = conversations.get(agentId)!
@@ -144,9 +148,12 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
   const persistence = (scope: string): CachePersistence => {
     const rowsOf = (collection: string) => files.getOrInsertComputed(`${scope} ${collection}`, () => new Map())
     return {
-      load: async (collection, _version, _mode, ids) =>
-        structuredClone([...rowsOf(collection).values()].filter(({ id }) => !ids || ids.includes(id))),
+      async load(collection, _version, _mode, ids) {
+        useDisk()
+        return structuredClone([...rowsOf(collection).values()].filter(({ id }) => !ids || ids.includes(id)))
+      },
       async write(collection, _version, { put = [], remove = [], replace = false }) {
+        useDisk()
         const rows = rowsOf(collection)
         if (replace) rows.clear()
         for (const row of put) rows.set(row.id, structuredClone(row))
@@ -168,6 +175,10 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
     ],
     play(next: Script | null): void {
       script = next
+    },
+    /** While the disk is full, nothing can be read from the cache or written to it. */
+    fillDisk(isFull: boolean): void {
+      isDiskFull = isFull
     },
     emit,
     record,
