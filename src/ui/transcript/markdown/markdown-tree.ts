@@ -70,9 +70,15 @@ export function textOf(node: MarkdownNode): string {
 const longestUnbrokenCell = 20
 const textBlocks = ['p', 'ul', 'ol', 'blockquote', 'table', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']
 
+/** Numbers of up to two digits fit into the space that the style sheet leaves for them. */
+function widthOfNumbers({ properties, children }: MarkdownElement): string | undefined {
+  const last = Number(properties.start ?? 1) + children.filter((item) => isElement(item, 'li')).length - 1
+  return last > 99 ? `padding-inline-start: calc(${String(last).length}ch + 4px)` : undefined
+}
+
 /**
- * Gives every block the direction of its own words, keeps the short cells of a table in one line, and tells each link
- * whether it holds nothing but text, which the fade-in of new words would hide.
+ * Gives every block the direction of its own words and every list room for its numbers, keeps the short cells of a
+ * table in one line, and tells each link whether it holds nothing but text, which the fade-in of new words would hide.
  */
 export function markElements() {
   return function visit(parent: MarkdownParent): void {
@@ -82,6 +88,7 @@ export function markElements() {
       if (child.tagName === 'a' && child.children.every(({ type }) => type === 'text')) {
         child.properties.dataText = textOf(child)
       }
+      if (child.tagName === 'ol') child.properties.style = widthOfNumbers(child)
       if (child.tagName === 'td' && textOf(child).length <= longestUnbrokenCell) child.properties.dataShort = ''
       visit(child)
     }

@@ -6,6 +6,7 @@ import { createArrivals } from './arrivals.ts'
 import { createBlocks } from './blocks.ts'
 import { createRowMemo } from './row-memo.ts'
 import { groupTranscriptRows, type TranscriptRow } from './rows.ts'
+import { createConversationClient } from '../../workspace-state/conversation/client.ts'
 import { formatMessageTime, messageTimes } from './time-labels.ts'
 import { summarizeTools } from './tool-summary.ts'
 import { appToolDetail, repeatedPhrase, toolLineLabel, toolWording } from './tool-wording.ts'
@@ -267,6 +268,29 @@ test('a time stands after half an hour and on a new day, never out of order', ()
   ]
   const labelled = messageTimes(times.map((created_at) => ({ created_at }))).map((time) => time !== null)
   expect(labelled).toEqual([true, false, true, false, false, true, true])
+})
+
+test.each([
+  { name: 'unasked', question: [] },
+  {
+    name: 'asked for',
+    question: [{ id: 'q', role: 'user', text: '?', run_id: 'r', created_at: at(5, 14, 9) }] as const,
+  },
+])('the time above an answer that is $name does not move when it is complete', ({ question }) => {
+  const conversation_id = 'main'
+  const old = { id: 'a', role: 'assistant', text: 'Hi', run_id: 'old', created_at: at(0, 1, 9) } as const
+  const client = createConversationClient({
+    conversation_id,
+    messages: [old, ...question],
+    can_send: true,
+    has_active_run: false,
+  })
+  const labelled = () => messageTimes(client.getCanonicalMessages()).map((time) => time !== null)
+  client.event({ type: 'delta', conversation_id, run_id: 'r', seq: 1, delta_text: 'News' })
+  const before = labelled()
+  const message = { ...old, id: 'b', text: 'News', run_id: 'r', created_at: question[0]?.created_at ?? at(5, 14, 9) }
+  client.event({ type: 'message', conversation_id, message })
+  expect([before, before.at(-1)]).toEqual([labelled(), question.length === 0])
 })
 
 test.each([

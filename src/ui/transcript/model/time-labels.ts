@@ -1,5 +1,5 @@
 import { lazily } from '#shared/lazily.ts'
-import type { ConversationMessage } from '#shared/records/message.ts'
+import type { PresentedMessage } from '../../workspace-state/conversation/types.ts'
 
 const pauseWorthALabel = 30 * 60_000
 
@@ -8,17 +8,30 @@ function endOfDay(time: number): number {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1).getTime()
 }
 
+type Timed = Pick<PresentedMessage, 'created_at' | 'run_id' | 'startedAt'>
+
+/**
+ * An answer that nobody asked for has its time from the start, so that its text is not pushed down when it is complete.
+ * Elsewhere the time stands at the question.
+ */
+function timeOf({ created_at, run_id, startedAt }: Timed, before: Timed | undefined): string | undefined {
+  if (created_at || startedAt === undefined) return created_at
+  const isUnasked = !before || (before.created_at !== undefined && before.run_id !== run_id)
+  return isUnasked ? new Date(startedAt).toISOString() : undefined
+}
+
 /** For each message its time, when a new day or a pause of half an hour came before it; else null. */
-export function messageTimes(messages: readonly Pick<ConversationMessage, 'created_at'>[]): (string | null)[] {
+export function messageTimes(messages: readonly Timed[]): (string | null)[] {
   let latest = -Infinity
   let nextDay = -Infinity
-  return messages.map(({ created_at }) => {
-    const time = created_at ? Date.parse(created_at) : Number.NaN
-    if (!created_at || Number.isNaN(time) || time <= latest) return null
+  return messages.map((message, index) => {
+    const createdAt = timeOf(message, messages[index - 1])
+    const time = createdAt ? Date.parse(createdAt) : Number.NaN
+    if (!createdAt || Number.isNaN(time) || time <= latest) return null
     const isLabelled = time - latest >= pauseWorthALabel || time >= nextDay
     latest = time
     if (time >= nextDay) nextDay = endOfDay(time)
-    return isLabelled ? created_at : null
+    return isLabelled ? createdAt : null
   })
 }
 

@@ -138,8 +138,8 @@ export function createFollowEnd(): FollowEnd {
       isPressed = true
       stop()
     }
-    const letGo = () => {
-      if (!isPressed) return
+    const letGo = ({ buttons }: PointerEvent) => {
+      if (!isPressed || buttons % 2 === 1) return
       isPressed = false
       if (following.getSnapshot()) start()
     }
@@ -156,7 +156,9 @@ export function createFollowEnd(): FollowEnd {
     container.addEventListener('touchmove', leave, options)
     container.addEventListener('keydown', onKeyDown, { signal: listeners.signal })
     container.addEventListener('pointerdown', press, options)
-    for (const type of ['pointerup', 'pointercancel'] as const) window.addEventListener(type, letGo, options)
+    // A release over another window is not heard of, only a move without the button.
+    for (const type of ['pointerup', 'pointercancel', 'pointermove'] as const)
+      window.addEventListener(type, letGo, options)
     // The scrollbar stands beside the container.
     for (const type of readerInputs) (container.parentElement ?? container).addEventListener(type, noteInput, options)
     following.set(true)
