@@ -111,12 +111,14 @@ test('the keyboard alone chooses whom to mention, breaks a line and sends', asyn
   expect(owner.onSubmit).toHaveBeenLastCalledWith('/s')
 })
 
-test('an Enter that comes before the agents are found chooses the first, and sends nothing', async () => {
+test('an Enter that comes before the agents are found chooses the first, and sends where there is none', async () => {
   const owner = setUp()
   await userEvent.click(field())
   await userEvent.keyboard('Ask @kes{Enter}')
   await expect.poll(() => owner.text()).toBe('Ask @kestrel ')
   expect(owner.onSubmit).not.toHaveBeenCalled()
+  await userEvent.keyboard('about @noon{Enter}')
+  await expect.poll(() => owner.onSubmit.mock.calls).toEqual([['Ask @kestrel about @noon']])
 })
 
 test('late echoes of older texts leave what is typed since alone', async () => {

@@ -191,7 +191,10 @@ export function MessageComposer({
       {notice}
       <InputGroup variant="composer" role="none" className={boxClasses}>
         {(attachments.length > 0 || state.hasNativeFiles) && (
-          <ul aria-label="Attachments" className="flex flex-wrap items-end gap-2 px-2 pt-2">
+          <ul
+            aria-label="Attachments"
+            className="flex max-h-[40dvh] flex-wrap items-end gap-2 overflow-y-auto overscroll-contain px-2 pt-2"
+          >
             {nativeFiles?.items.map((file) => (
               <NativeFileChip
                 key={file.id}

@@ -138,8 +138,8 @@ function MentionField(props: MentionFieldProps) {
       : commandSuggestions(loaded, open, localCommands)
   const status = line?.status ?? (asksService ? 'loading' : 'ready')
   // A command can be sent as it was typed; half a name would mention nobody.
-  const isSearching = isMention && status === 'loading'
-  const { activeIndex, choose, mark } = useMenuKeys({ open, close, suggestions, isSearching, rules })
+  const search = isMention ? status : 'ready'
+  const { activeIndex, choose, mark } = useMenuKeys({ open, close, suggestions, search, rules })
   const mentionHeading = localAgents && !codex ? 'Local agents' : 'Mention'
   const headings = { '@': mentionHeading, $: 'Skills', '/': 'Commands' }
 

@@ -14,6 +14,7 @@ import {
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ComposerSuggestion } from '../../api/clients/inputs.ts'
 import { $findTrigger, $insertSuggestion } from './insert-suggestion.ts'
+import type { SuggestionLine } from './suggestion-cache.ts'
 import type { MentionTrigger, TriggerPrefix, TriggerRules } from './trigger.ts'
 
 const menuKeys = [
@@ -74,19 +75,19 @@ export function useMenuKeys({
   open,
   close,
   suggestions,
-  isSearching,
+  search,
   rules,
 }: {
   open: OpenTrigger | null
   close: () => void
   suggestions: readonly ComposerSuggestion[]
-  /** More suggestions may still come. */
-  isSearching: boolean
+  /** While it is loading, more suggestions may come. */
+  search: SuggestionLine['status']
   rules: TriggerRules
 }) {
   const [editor] = useLexicalComposerContext()
   const [marked, setMarked] = useState({ of: open, index: 0 })
-  const [chosenAhead, setChosenAhead] = useState<OpenTrigger | null>(null)
+  const enteredAhead = useRef<OpenTrigger | null>(null)
   const last = suggestions.length - 1
   const activeIndex = marked.of === open ? Math.min(marked.index, last) : Math.min(0, last)
 
@@ -98,7 +99,7 @@ export function useMenuKeys({
     if (!event || event.shiftKey || !open) return false
     const active = suggestions[activeIndex]
     if (event.key === 'Escape') close()
-    else if (!active && isSearching && event.key === 'Enter') setChosenAhead(open)
+    else if (!active && search === 'loading' && event.key === 'Enter') enteredAhead.current = open
     else if (!active) return false
     else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
@@ -108,12 +109,17 @@ export function useMenuKeys({
     return true
   })
 
-  // Whoever types fast has pressed Enter before the list was there, and means its first entry.
-  const first = open !== null && chosenAhead === open ? suggestions[0] : undefined
-  const chooseFirst = useEffectEvent(choose)
+  // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
+  const enterAgain = useEffectEvent(() => {
+    const isMeant = search === 'ready' && open !== null && enteredAhead.current === open
+    enteredAhead.current = null
+    if (!isMeant) return
+    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+    editor.getRootElement()?.dispatchEvent(enter)
+  })
   useEffect(() => {
-    if (first) chooseFirst(first)
-  }, [first])
+    if (search !== 'loading') enterAgain()
+  }, [search])
 
   const isOpen = open !== null
   useEffect(() => {
