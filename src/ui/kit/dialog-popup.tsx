@@ -2,7 +2,7 @@ import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
 import { type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
 import type { PartProps } from './core/part-props.ts'
 
-export type DialogPopupProps = Omit<PartProps<typeof HeadlessDialog.Popup>, 'render'>
+export type DialogPopupProps = Omit<PartProps<typeof HeadlessDialog.Popup>, 'render' | 'finalFocus'>
 
 /**
  * The popup of dialogs and sheets. It moves the focus at once: in as it opens, around its ends, and back as it begins
@@ -57,13 +57,18 @@ function FocusReturn({ open, popup, giveBack }: FocusReturnProps) {
     const focused = document.activeElement
     // A press beside the dialog has left the focus nowhere. What else has it by now, keeps it.
     if (focused === document.body || popup.current?.contains(focused)) giveBack.current?.()
+    // What opened the dialog may be gone, and a key would press a button again that fades out.
+    if (popup.current?.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
   }, [open, popup, giveBack])
   return null
 }
 
 /** Returns what gives the focus back to where it is now, and the caret of an editor to its place in the text. */
 function rememberFocus() {
-  const element = document.activeElement
+  const focused = document.activeElement
+  const menu = focused?.closest('[role="menu"]')
+  // A menu goes when it has opened a dialog. The button that it is named after stays.
+  const element = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : focused
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
   return () => {

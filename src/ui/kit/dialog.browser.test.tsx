@@ -123,6 +123,34 @@ test('every key goes where it belongs, although no frame is drawn', async () => 
   }
 })
 
+function MenuWithDialog() {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <Menu>
+        <MenuTrigger render={<Button />}>Account</MenuTrigger>
+        <MenuContent>
+          <MenuItem onClick={() => setOpen(true)}>Appearance</MenuItem>
+        </MenuContent>
+      </Menu>
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent />
+      </Dialog>
+    </>
+  )
+}
+
+test('a dialog that a menu has opened gives the focus back to the menu’s button at once', async () => {
+  render(<MenuWithDialog />)
+  const account = page.getByRole('button', { name: 'Account' })
+  await userEvent.click(account)
+  await userEvent.click(page.getByRole('menuitem', { name: 'Appearance' }))
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'Close' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(account.element())
+})
+
 test.for(['sections', 'inset'] as const)(
   'what is too much for a dialog in %s scrolls between its ends',
   async (layout) => {
