@@ -106,8 +106,12 @@ function Content() {
       return <OpenConversation />
     case 'opening':
       return (
-        <div className="mx-auto flex min-h-0 w-[min(100%-3rem,var(--container-talk))] flex-1 flex-col justify-end overflow-hidden pb-6">
-          <LoadingConversation />
+        <div className="mx-auto flex min-h-0 w-[min(100%-3rem,var(--container-talk))] flex-1 flex-col pb-3">
+          <div className="flex min-h-0 flex-1 flex-col justify-end overflow-hidden pb-24">
+            <LoadingConversation />
+          </div>
+          {/* The place of the composer, which comes with the conversation. */}
+          <div className="h-18.5 shrink-0 rounded-xl border border-line bg-composer shadow-composer" />
         </div>
       )
     case 'first-agent':

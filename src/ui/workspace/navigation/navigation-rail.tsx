@@ -15,7 +15,7 @@ import { NavigationHeader } from './navigation-header.tsx'
 import { useRosterActions } from './use-roster-actions.ts'
 
 /** A press wakes the character of a row. It must not be what was pressed: it is exchanged, and the click would be lost. */
-const rosterClasses = 'px-2 [&_button_[aria-hidden]]:pointer-events-none'
+const rosterClasses = 'px-2 group-data-collapsed/navigation:px-4.5 [&_button_[aria-hidden]]:pointer-events-none'
 
 export interface NavigationRailProps {
   collapsed: boolean
@@ -57,7 +57,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         thumb="wide"
         timing="standard"
         autoHide
-        className="-mx-2 flex-1"
+        className="-mx-2 flex-1 group-data-collapsed/navigation:-mx-4.5"
         contentClassName={rosterClasses}
       >
         <Roster search={collapsed ? '' : (search ?? '')} />

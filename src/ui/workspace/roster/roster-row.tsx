@@ -73,7 +73,7 @@ export function AgentRosterRow({
           </span>
           {hasDraft && (
             <span title="Unsent draft" className="text-fg-muted">
-              <Icon icon={iconRegistry.PencilLine} size="sm" />
+              <Icon icon={iconRegistry.NoteEdit} size="sm" />
             </span>
           )}
           {unread && <UnreadDot />}

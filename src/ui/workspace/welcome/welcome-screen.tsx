@@ -32,7 +32,7 @@ export function WelcomeScreen({
     <main style={welcomeBrandTokens} className={welcomeLayoutStyles.screen}>
       <section className={welcomeLayoutStyles.entry}>
         <Header />
-        <div className={`my-auto max-w-108 py-8 ${welcomeMotionStyles.message}`}>
+        <div className={`@container my-auto max-w-108 py-8 ${welcomeMotionStyles.message}`}>
           <h1 className={welcomeLayoutStyles.headline}>
             Your agents.
             <br />
@@ -108,7 +108,8 @@ function WayIn({
           {problem}
         </p>
       )}
-      <div className={`${problem ? 'mt-4' : 'mt-8'} flex flex-wrap gap-2`}>
+      {/* Stacked where the wider label of the waiting button would push the second one down. */}
+      <div className={`${problem ? 'mt-4' : 'mt-8'} flex gap-2 @max-[27rem]:max-w-68 @max-[27rem]:flex-col`}>
         <Button
           ref={signInButton}
           variant="primary"
