@@ -114,7 +114,10 @@ export interface WindowOptions extends Partial<Point> {
   readonly minimumWidth: number
   readonly minimumHeight: number
   readonly backgroundColor: string
-  /** The window's page: its virtual origin and its files, `index.html` first. Those in `assets` never change under a name. */
+  /**
+   * The window's page: its virtual origin and the folder with its files, `index.html` first. What lies in `assets` never
+   * changes under its name.
+   */
   readonly pageOrigin: string
   readonly pageFolder: string
   readonly script: PageScript

@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process'
-import { readFileSync, readlinkSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { pause } from '#shared/clock.ts'
 import { connectDevTools, type DevToolsConnection } from '../devtools/connection.ts'
 import { pipeLink } from '../devtools/pipe.ts'
 import { findChromium } from './find-chromium.ts'
+import { dropStaleLock } from './profile-lock.ts'
 
 export interface ChromiumOptions {
   /** Its own, never the person's. */
@@ -48,26 +47,6 @@ function switches(options: ChromiumOptions): string[] {
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...options.extraSwitches,
   ]
-}
-
-/**
- * A browser that was killed leaves its lock behind. After a change of the machine's name no other would start on the
- * profile, and any browser that has the process id by now would be taken for the old one.
- */
-function dropStaleLock(profileFolder: string): void {
-  const lock = join(profileFolder, 'SingletonLock')
-  const isHeldBy = (processId: string) => {
-    try {
-      return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(profileFolder)
-    } catch {
-      return false
-    }
-  }
-  try {
-    if (!isHeldBy(readlinkSync(lock).split('-').at(-1)!)) rmSync(lock)
-  } catch {
-    // There is none.
-  }
 }
 
 export function startChromium(options: ChromiumOptions): Chromium {

@@ -5,6 +5,7 @@ import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
 import { Icon } from '../../kit/icon.tsx'
 import { iconRegistry } from '../../kit/icons/registry.ts'
 import { VisuallyHidden } from '../../kit/text.tsx'
+import { DraftIcon } from './draft-icon.ts'
 
 /** What makes an element of the roster a row; the rename field takes the same place. */
 export const rosterRowClasses =
@@ -73,7 +74,7 @@ export function AgentRosterRow({
           </span>
           {hasDraft && (
             <span title="Unsent draft" className="text-fg-muted">
-              <Icon icon={iconRegistry.NoteEdit} size="sm" />
+              <Icon icon={DraftIcon} size="sm" />
             </span>
           )}
           {unread && <UnreadDot />}
