@@ -41,7 +41,7 @@ export function createFollowEnd(): FollowEnd {
     let frameTime: number | null = null
     let glidesFar = false
     /** Where the view stood last. */
-    let placed = { top: 0, height: 0 }
+    let placed = { top: 0, height: 0, room: 0 }
     let openedAt = -Infinity
     let inputAt = -Infinity
     let intentTimer: ReturnType<typeof setTimeout> | undefined
@@ -49,7 +49,7 @@ export function createFollowEnd(): FollowEnd {
 
     const distance = () => container.scrollHeight - container.clientHeight - container.scrollTop
     const remember = () => {
-      placed = { top: container.scrollTop, height: container.scrollHeight }
+      placed = { top: container.scrollTop, height: container.scrollHeight, room: container.clientHeight }
     }
     const jump = () => {
       container.scrollTop = container.scrollHeight
@@ -112,11 +112,11 @@ export function createFollowEnd(): FollowEnd {
 
     const onScroll = () => {
       const hasMoved = Math.abs(container.scrollTop - placed.top) >= 1
-      const hasResized = Math.abs(container.scrollHeight - placed.height) >= 1
+      const hasResized = Math.abs(container.scrollHeight - placed.height) >= 1 || container.clientHeight !== placed.room
       remember()
       if (!hasMoved) return
       if (distance() <= tolerance) following.set(true)
-      // The browser moves the view too, when something above it changes its size.
+      // The browser moves the view too, when it or something above it changes its size.
       else if (!hasResized || performance.now() - inputAt < intentMs) release()
       else if (following.getSnapshot()) start()
     }

@@ -160,3 +160,16 @@ test('what changes its size above the view does not end the following', async ()
   }
   await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 })
+
+test('a view that gets smaller keeps the end', async () => {
+  const { view, rowCount, distance } = show(history(0, 60))
+  await expect.poll(rowCount).toBe(60)
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+  // Between two frames, so that the scroll is heard of before the new size.
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  view.style.maxHeight = `${view.clientHeight - 100}px`
+  // The browser itself goes a part of the way.
+  view.scrollTop += 30
+  await frames(3)
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+})
