@@ -1,5 +1,5 @@
 import { normalizeTranscript } from '#shared/records/message.ts'
-import { readAgentEvent } from '#ui/workspace-state/conversation/events.ts'
+import { readAgentEvent } from '#ui/state/conversation/events.ts'
 import { asks, did, says, tool, writeConversation } from '../../service/demo/build.ts'
 import { type Group, timeCalls } from './figures.ts'
 

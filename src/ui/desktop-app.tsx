@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { earlyReads } from './early.ts'
-import { WorkspaceEntry } from './workspace/workspace-entry.tsx'
-import type { ActivityRuntime, WorkspaceController } from './workspace-state/controller/types.ts'
-import { createWorkspaceController } from './workspace-state/controller/workspace-controller.ts'
+import { WorkspaceEntry } from '#ui/workspace/workspace-entry.tsx'
+import type { ActivityRuntime, WorkspaceController } from '#ui/state/controller/types.ts'
+import { createWorkspaceController } from '#ui/state/controller/workspace-controller.ts'
 
 const activityRuntime: ActivityRuntime = {
   isForeground: () => document.visibilityState === 'visible' && document.hasFocus(),

@@ -1,10 +1,10 @@
 import { createRoot } from 'react-dom/client'
 import './styles.css'
-import { appearanceApplier } from './appearance/page-appearance.ts'
+import { appearanceApplier } from '#ui/base/appearance/page-appearance.ts'
 import { DesktopApp } from './desktop-app.tsx'
-import { ErrorBoundary } from './kit/error-boundary.tsx'
-import { TooltipProvider } from './kit/tooltip.tsx'
-import { DesktopWindowShell } from './shell/desktop-window-shell.tsx'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { TooltipProvider } from '#ui/base/kit/tooltip.tsx'
+import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
 
 const container = document.getElementById('root')
 if (!container) throw new Error('Desktop root is missing')

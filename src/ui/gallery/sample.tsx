@@ -1,6 +1,6 @@
 import { createContext, use, type ReactNode } from 'react'
-import { Inline, Stack } from '../kit/layout.tsx'
-import { Text } from '../kit/text.tsx'
+import { Inline, Stack } from '#ui/base/kit/layout.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
 
 /** How much text the samples hold: what is usual, or more than fits. */
 export type ContentAmount = 'usual' | 'much'

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { WorkspaceCache } from '../workspace-state/cache/types.ts'
-import type { ConversationView } from '../workspace-state/conversation/types.ts'
-import { emptyWorkspace } from '../workspace-state/controller/snapshot.ts'
-import type { WorkspaceSnapshot } from '../workspace-state/controller/types.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
+import type { ConversationView } from '#ui/state/conversation/types.ts'
+import { emptyWorkspace } from '#ui/state/controller/snapshot.ts'
+import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { centreViewOf, conversationContentOf } from './centre-view.ts'
 
 const data = {} as WorkspaceCache

@@ -1,4 +1,4 @@
-import type { WorkspaceSnapshot } from '../workspace-state/controller/types.ts'
+import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 
 export type CentreView = 'mission-control' | 'apps' | 'store' | 'creation' | 'local-agent' | 'conversation'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { AgentsPage } from '../api/records.ts'
-import { emptyWorkspace } from '../workspace-state/controller/snapshot.ts'
-import type { WorkspaceSnapshot } from '../workspace-state/controller/types.ts'
+import type { AgentsPage } from '#ui/state/api/records.ts'
+import { emptyWorkspace } from '#ui/state/controller/snapshot.ts'
+import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import {
   browserScopeKey,
   conversationScopeKey,

@@ -1,4 +1,4 @@
-import type { WorkspaceSnapshot } from '../workspace-state/controller/types.ts'
+import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 
 /** The part of the snapshot that says whose data is on the screen. */
 export type ScopeSource = Pick<

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { AppShortcut } from '#bridge/records.ts'
-import { pageBridge } from '../common/page-bridge.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { shortcutFor } from './shortcuts.ts'
 
 /** Also takes the shortcuts that the core reports, from where the page does not see the keys. */

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { WorkspaceController } from '../workspace-state/controller/types.ts'
+import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { DesktopWorkspace } from './desktop-workspace.tsx'
 import { DesktopTitleBar } from './welcome/desktop-title-bar.tsx'
 import { WelcomeScreen } from './welcome/welcome-screen.tsx'

@@ -1,6 +1,6 @@
-import { buttonSizes, buttonVariantClasses, iconButtonSizes, type ButtonVariant } from '../../kit/button-variants.ts'
-import { Button, IconButton } from '../../kit/button.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
+import { buttonSizes, buttonVariantClasses, iconButtonSizes, type ButtonVariant } from '#ui/base/kit/button-variants.ts'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Samples, useTexts } from '../sample.tsx'
 
 const { Bell, ChevronDown, ChevronRight, Pin, Plus, RefreshCw } = iconRegistry

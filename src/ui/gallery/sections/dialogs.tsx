@@ -7,8 +7,8 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
   AlertDialogTrigger,
-} from '../../kit/alert-dialog.tsx'
-import { Button } from '../../kit/button.tsx'
+} from '#ui/base/kit/alert-dialog.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
   DialogBody,
@@ -20,13 +20,13 @@ import {
   DialogTitle,
   DialogTrigger,
   type DialogContentProps,
-} from '../../kit/dialog.tsx'
-import { Field } from '../../kit/field.tsx'
-import { Input } from '../../kit/input.tsx'
-import { Select } from '../../kit/select.tsx'
-import { Sheet, SheetContent, SheetTrigger } from '../../kit/sheet.tsx'
-import { Textarea } from '../../kit/textarea.tsx'
-import { Tooltip } from '../../kit/tooltip.tsx'
+} from '#ui/base/kit/dialog.tsx'
+import { Field } from '#ui/base/kit/field.tsx'
+import { Input } from '#ui/base/kit/input.tsx'
+import { Select } from '#ui/base/kit/select.tsx'
+import { Sheet, SheetContent, SheetTrigger } from '#ui/base/kit/sheet.tsx'
+import { Textarea } from '#ui/base/kit/textarea.tsx'
+import { Tooltip } from '#ui/base/kit/tooltip.tsx'
 import { Samples, useTexts } from '../sample.tsx'
 
 const dialogs: { name: string; options: DialogContentProps }[] = [

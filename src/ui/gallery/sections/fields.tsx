@@ -1,20 +1,20 @@
-import { Checkbox } from '../../kit/checkbox.tsx'
-import { Field, FieldError, FieldGroup, FieldTitle, Label } from '../../kit/field.tsx'
-import { Fieldset, FieldsetLegend } from '../../kit/fieldset.tsx'
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
+import { Checkbox } from '#ui/base/kit/checkbox.tsx'
+import { Field, FieldError, FieldGroup, FieldTitle, Label } from '#ui/base/kit/field.tsx'
+import { Fieldset, FieldsetLegend } from '#ui/base/kit/fieldset.tsx'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import {
   InputGroup,
   InputGroupAddon,
   InputGroupButton,
   InputGroupInput,
   InputGroupTextarea,
-} from '../../kit/input-group.tsx'
-import { Input } from '../../kit/input.tsx'
-import { Inline } from '../../kit/layout.tsx'
-import { Separator } from '../../kit/separator.tsx'
-import { Switch } from '../../kit/switch.tsx'
-import { Textarea } from '../../kit/textarea.tsx'
+} from '#ui/base/kit/input-group.tsx'
+import { Input } from '#ui/base/kit/input.tsx'
+import { Inline } from '#ui/base/kit/layout.tsx'
+import { Separator } from '#ui/base/kit/separator.tsx'
+import { Switch } from '#ui/base/kit/switch.tsx'
+import { Textarea } from '#ui/base/kit/textarea.tsx'
 import { Column, Samples, useTexts } from '../sample.tsx'
 
 const sizes = ['sm', 'md', 'lg'] as const

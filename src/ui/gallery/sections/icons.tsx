@@ -1,6 +1,6 @@
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { Text } from '../../kit/text.tsx'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { Text } from '#ui/base/kit/text.tsx'
 import { Samples } from '../sample.tsx'
 
 export function IconSamples() {

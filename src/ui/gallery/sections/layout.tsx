@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { Button } from '../../kit/button.tsx'
-import { Inline, Stack } from '../../kit/layout.tsx'
-import { ScrollArea } from '../../kit/scroll-area.tsx'
-import { Surface } from '../../kit/surface.tsx'
-import { Heading, Text } from '../../kit/text.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Inline, Stack } from '#ui/base/kit/layout.tsx'
+import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
+import { Surface } from '#ui/base/kit/surface.tsx'
+import { Heading, Text } from '#ui/base/kit/text.tsx'
 import { Column, Samples, useTexts } from '../sample.tsx'
 
 const sizes = ['xs', 'sm', 'md', 'body', 'subheading', 'heading', 'lg', 'xl', 'title', 'xxl', 'display'] as const

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button } from '../../kit/button.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
 import {
   Combobox,
   ComboboxEmpty,
@@ -7,8 +7,8 @@ import {
   ComboboxItem,
   ComboboxList,
   ComboboxPopup,
-} from '../../kit/combobox.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
+} from '#ui/base/kit/combobox.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import {
   Menu,
   MenuCheckboxItem,
@@ -21,11 +21,11 @@ import {
   MenuSeparator,
   MenuText,
   MenuTrigger,
-} from '../../kit/menu.tsx'
-import { Popover, PopoverPopup, PopoverTitle, PopoverTrigger } from '../../kit/popover.tsx'
-import { Select, SelectContent, SelectItem, SelectRoot, SelectTrigger } from '../../kit/select.tsx'
-import { Text } from '../../kit/text.tsx'
-import { Tooltip } from '../../kit/tooltip.tsx'
+} from '#ui/base/kit/menu.tsx'
+import { Popover, PopoverPopup, PopoverTitle, PopoverTrigger } from '#ui/base/kit/popover.tsx'
+import { Select, SelectContent, SelectItem, SelectRoot, SelectTrigger } from '#ui/base/kit/select.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { Tooltip } from '#ui/base/kit/tooltip.tsx'
 import { Column, Samples, useTexts } from '../sample.tsx'
 
 const { Archive, Bell, Cloud, Copy, Cpu, Laptop, PencilLine, Pin, Trash2 } = iconRegistry

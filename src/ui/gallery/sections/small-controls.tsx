@@ -1,10 +1,10 @@
-import { Checkbox } from '../../kit/checkbox.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { Stack } from '../../kit/layout.tsx'
-import { SegmentedControl } from '../../kit/segmented-control.tsx'
-import { Switch } from '../../kit/switch.tsx'
-import { Tab, Tabs, TabsList, TabsPanel } from '../../kit/tabs.tsx'
-import { ToggleGroup, ToggleGroupItem } from '../../kit/toggle-group.tsx'
+import { Checkbox } from '#ui/base/kit/checkbox.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { Stack } from '#ui/base/kit/layout.tsx'
+import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
+import { Switch } from '#ui/base/kit/switch.tsx'
+import { Tab, Tabs, TabsList, TabsPanel } from '#ui/base/kit/tabs.tsx'
+import { ToggleGroup, ToggleGroupItem } from '#ui/base/kit/toggle-group.tsx'
 import { Column, Samples, useTexts } from '../sample.tsx'
 
 const { Bold, Box, Cloud, Cpu, Italic, Laptop } = iconRegistry

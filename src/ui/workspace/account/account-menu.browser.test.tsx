@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { render } from '../../kit/testing/render.tsx'
-import { SettingsDialogContext } from '../../shell/settings-dialogs.ts'
-import { emptyWorkspace } from '../../workspace-state/controller/snapshot.ts'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import { SettingsDialogContext } from '#ui/base/shell/settings-dialogs.ts'
+import { emptyWorkspace } from '#ui/state/controller/snapshot.ts'
 import { type WorkspaceAccess, WorkspaceProvider } from '../workspace-context.ts'
 import { AccountMenu } from './account-menu.tsx'
 

@@ -1,12 +1,20 @@
 import { useState } from 'react'
-import { pageBridge } from '../../common/page-bridge.ts'
-import { Avatar } from '../../kit/avatar.tsx'
-import { IconButton } from '../../kit/button.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuSeparator, MenuText, MenuTrigger } from '../../kit/menu.tsx'
-import { Text } from '../../kit/text.tsx'
-import { useOpenSettings } from '../../shell/settings-dialogs.ts'
-import { useRow } from '../../workspace-state/cache/use-collection.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { Avatar } from '#ui/base/kit/avatar.tsx'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import {
+  Menu,
+  MenuCheckboxItem,
+  MenuContent,
+  MenuItem,
+  MenuSeparator,
+  MenuText,
+  MenuTrigger,
+} from '#ui/base/kit/menu.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
+import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { CheckForUpdatesItem } from './check-for-updates-item.tsx'
 

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { pageBridge } from '../../common/page-bridge.ts'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { MenuItem, MenuText } from '../../kit/menu.tsx'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { MenuItem, MenuText } from '#ui/base/kit/menu.tsx'
 import { updateStatusText } from './update-status-text.ts'
 
 /** In line with the label above. */

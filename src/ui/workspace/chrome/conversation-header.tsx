@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
-import { VisuallyHidden } from '../../kit/text.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 
 export interface ConversationHeaderProps {
   name: string

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import type { ConnectionState } from '../../workspace-state/conversation/types.ts'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
-import { VisuallyHidden } from '../../kit/text.tsx'
+import type { ConnectionState } from '#ui/state/conversation/types.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 
 export interface ConversationStatusTitleProps {
   name: string

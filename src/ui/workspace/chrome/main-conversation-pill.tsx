@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { Button } from '../../kit/button.tsx'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
+import { Button } from '#ui/base/kit/button.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 
 export interface MainConversationPillProps {
   name: string

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import { isFiniteNumber, isObject } from '#shared/checks.ts'
-import type { PanelName } from '../../workspace-state/cache/rows.ts'
+import type { PanelName } from '#ui/state/cache/rows.ts'
 
 /** The panes around the conversation. `inspector` is the agent's side panel. */
 export type Pane = PanelName

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { render } from '../../kit/testing/render.tsx'
+import { render } from '#ui/base/kit/testing/render.tsx'
 import { paneElementIds } from './pane-limits.ts'
 import { PaneResizeHandle } from './pane-resize-handle.tsx'
 

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useCallback, useRef, useState } from 'react'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { createPaneResizer, measurePane, type PaneMeasure, type ResizeEvents } from './pane-drag.ts'
 import { navigationWidths, type Pane, paneElementIds } from './pane-limits.ts'
 

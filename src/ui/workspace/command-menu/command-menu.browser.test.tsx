@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { render } from '../../kit/testing/render.tsx'
+import { render } from '#ui/base/kit/testing/render.tsx'
 import { CommandMenu } from './command-menu.tsx'
 
 const agents = Array.from({ length: 500 }, (_, index) => ({

@@ -1,5 +1,5 @@
-import type { AgentSummary } from '../../api/records.ts'
-import { AgentAvatar } from '../../avatars/agent-avatar.tsx'
+import type { AgentSummary } from '#ui/state/api/records.ts'
+import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { buildCommandMenu, type CommandMenuInputs } from './commands.ts'
 import { CommandPalette } from './palette.tsx'
 

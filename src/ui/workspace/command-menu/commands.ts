@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { mainConversation } from '#shared/keys.ts'
-import type { AgentThread } from '../../api/clients/threads.ts'
-import type { IconName } from '../../kit/icons/registry.ts'
+import type { AgentThread } from '#ui/state/api/clients/threads.ts'
+import type { IconName } from '#ui/base/kit/icons/registry.ts'
 import { shortcutKeys } from '../shortcuts.ts'
 import type { InspectorViewKey } from '../side-panel/inspector-views.ts'
 

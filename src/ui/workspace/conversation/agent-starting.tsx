@@ -1,7 +1,7 @@
-import { AgentAvatar, type AvatarAgent } from '../../avatars/agent-avatar.tsx'
-import { DotGridSpinner } from '../../common/dot-grid-spinner.tsx'
-import { EmptyState } from '../../kit/empty-state.tsx'
-import { VisuallyHidden } from '../../kit/text.tsx'
+import { AgentAvatar, type AvatarAgent } from '#ui/base/avatars/agent-avatar.tsx'
+import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
+import { EmptyState } from '#ui/base/kit/empty-state.tsx'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 
 /** Stands in the conversation's place while the agent's computer starts for the first time. */
 export function ComputerGettingReady({ agent }: { agent: AvatarAgent & { readonly name: string } }) {

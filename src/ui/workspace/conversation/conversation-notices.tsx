@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react'
-import { describeReplyError } from '../../workspace-state/controller/reply-error.ts'
+import { describeReplyError } from '#ui/state/controller/reply-error.ts'
 import { linkFailure } from '../links/open-link.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { AgentUpdatingStatus } from './agent-starting.tsx'

@@ -1,8 +1,8 @@
-import { Button, IconButton } from '../../kit/button.tsx'
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { Spinner } from '../../kit/spinner.tsx'
-import { Surface } from '../../kit/surface.tsx'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { Spinner } from '#ui/base/kit/spinner.tsx'
+import { Surface } from '#ui/base/kit/surface.tsx'
 
 export interface ConversationNoticeProps {
   message: string

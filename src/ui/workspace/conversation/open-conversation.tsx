@@ -1,5 +1,5 @@
-import { AgentAvatar, agentColour } from '../../avatars/agent-avatar.tsx'
-import { AgentConversationPane } from '../../threads/agent-conversation-pane.tsx'
+import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
+import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane.tsx'
 import { openLink } from '../links/open-link.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { focusComposer } from './composer-focus.ts'

@@ -1,5 +1,5 @@
-import type { ApiClient } from '../../api/api-client.ts'
-import { pageBridge } from '../../common/page-bridge.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { createSubagentTracker, type SubagentTracker } from './subagent-tracker.ts'
 
 const shared = new WeakMap<ApiClient['workspace'], Map<string, WeakRef<SubagentTracker>>>()

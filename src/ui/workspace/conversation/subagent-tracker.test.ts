@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TavApiError } from '#shared/api-error.ts'
-import type { SubagentsPage } from '../../api/clients/workspace.ts'
-import { createTestClock } from '../../workspace-state/delivery/test-clock.ts'
+import type { SubagentsPage } from '#ui/state/api/clients/workspace.ts'
+import { createTestClock } from '#ui/state/delivery/test-clock.ts'
 import { createSubagentTracker } from './subagent-tracker.ts'
 
 const row = (id: string, active = true) => ({ id, active })

@@ -2,8 +2,8 @@ import { dequal } from 'dequal/lite'
 import { isAccessLost } from '#shared/api-error.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
 import { type ReadableStore, createSnapshotStore } from '#shared/snapshot-store.ts'
-import type { ApiClient } from '../../api/api-client.ts'
-import type { Subagent } from '../../api/clients/workspace.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
+import type { Subagent } from '#ui/state/api/clients/workspace.ts'
 
 /** What the helpers of one agent do in one conversation. */
 export interface SubagentActivity {

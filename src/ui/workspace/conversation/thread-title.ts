@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ApiClient } from '../../api/api-client.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
 
 /** The title of a conversation's thread, read once. Null until it is known, and when it cannot be read. */
 export function useThreadTitle(

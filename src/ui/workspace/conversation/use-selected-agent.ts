@@ -1,5 +1,5 @@
-import type { AgentSummary } from '../../api/records.ts'
-import { useRow } from '../../workspace-state/cache/use-collection.ts'
+import type { AgentSummary } from '#ui/state/api/records.ts'
+import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell } from '../workspace-context.ts'
 
 /** The agent whose conversation is open. The roster's record is the newer one: it knows a name that was just changed. */

@@ -1,6 +1,6 @@
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
-import { pageBridge } from '../../common/page-bridge.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 
 /** Why the last link stayed closed. */
 export const linkFailure = createSnapshotStore<string | null>(null)

@@ -1,10 +1,10 @@
 import { type ReactNode, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { BrandMark } from '../../kit/brand-mark.tsx'
-import { IconButton } from '../../kit/button.tsx'
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../kit/input-group.tsx'
+import { BrandMark } from '#ui/base/kit/brand-mark.tsx'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '#ui/base/kit/input-group.tsx'
 import { hasControlsInHeader, SidebarToggle } from './sidebar-toggle.tsx'
 
 export interface NavigationHeaderProps {

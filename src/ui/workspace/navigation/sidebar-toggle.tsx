@@ -1,5 +1,5 @@
-import { IconButton } from '../../kit/button.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { shortcutLabel } from '../shortcuts.ts'
 

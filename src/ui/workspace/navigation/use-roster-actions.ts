@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { pageBridge } from '../../common/page-bridge.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '../workspace-context.ts'
 
 const agentChanged = 'This agent changed. Try again.'

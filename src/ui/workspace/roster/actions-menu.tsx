@@ -1,7 +1,7 @@
-import type { RosterPlacement } from '../../api/api-client.ts'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { Menu, MenuContent, type MenuContentProps, MenuItem, MenuSeparator } from '../../kit/menu.tsx'
-import { rosterMoveFor } from '../../workspace-state/cache/roster-moves.ts'
+import type { RosterPlacement } from '#ui/state/api/api-client.ts'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { Menu, MenuContent, type MenuContentProps, MenuItem, MenuSeparator } from '#ui/base/kit/menu.tsx'
+import { rosterMoveFor } from '#ui/state/cache/roster-moves.ts'
 
 /** What the menu and its dialogs must know of an agent, as it was when they opened. */
 export interface MenuAgent {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser'
-import { render } from '../../kit/testing/render.tsx'
+import { render } from '#ui/base/kit/testing/render.tsx'
 import { AgentRoster } from './agent-roster.tsx'
 import { agentOf, openRoster } from './testing/roster-service.ts'
 

@@ -1,5 +1,5 @@
 import type { ToolActivityPart } from '#shared/records/message-part.ts'
-import type { ConversationRow } from '../../workspace-state/cache/rows.ts'
+import type { ConversationRow } from '#ui/state/cache/rows.ts'
 
 /** How the service labels the tool calls that move a mouse and press keys. */
 export const computerUseToolLabels: ReadonlySet<string> = new Set(['Use browser', 'Use desktop', 'Use computer'])

@@ -1,4 +1,4 @@
-import type { RosterPlacement } from '../../api/api-client.ts'
+import type { RosterPlacement } from '#ui/state/api/api-client.ts'
 
 /** The move that takes the dragged agent to the place of the target; null when it stays where it is. */
 export function dropMove(ids: readonly string[], agentId: string, targetId: string): RosterPlacement | null {

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import { conversationKey } from '#shared/keys.ts'
-import { followRows } from '../../workspace-state/cache/follow-rows.ts'
-import type { WorkspaceCache } from '../../workspace-state/cache/types.ts'
+import { followRows } from '#ui/state/cache/follow-rows.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { agentsControllingComputer } from './controlling.ts'
 
 const sessionStartedAt = performance.timeOrigin

@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
-import { type AvatarAgent, AgentAvatar } from '../../avatars/agent-avatar.tsx'
-import { Input } from '../../kit/input.tsx'
+import { type AvatarAgent, AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
+import { Input } from '#ui/base/kit/input.tsx'
 import { rosterRowClasses } from './roster-row.tsx'
 
 export interface RosterRenameFieldProps {

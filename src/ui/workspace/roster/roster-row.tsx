@@ -1,10 +1,10 @@
 import { type ComponentProps, type ReactNode, useId } from 'react'
-import { AgentAvatar, type AvatarAgent } from '../../avatars/agent-avatar.tsx'
-import { Badge } from '../../kit/badge.tsx'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
-import { VisuallyHidden } from '../../kit/text.tsx'
+import { AgentAvatar, type AvatarAgent } from '#ui/base/avatars/agent-avatar.tsx'
+import { Badge } from '#ui/base/kit/badge.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DraftIcon } from './draft-icon.ts'
 
 /** What makes an element of the roster a row; the rename field takes the same place. */

@@ -1,5 +1,5 @@
-import type { AgentSummary } from '../../api/records.ts'
-import type { RosterRow } from '../../workspace-state/cache/rows.ts'
+import type { AgentSummary } from '#ui/state/api/records.ts'
+import type { RosterRow } from '#ui/state/cache/rows.ts'
 
 /** One word on the state of an agent; null while all is well. */
 export function agentStatusWord({ status, runtime_version, provisioning }: AgentSummary): string | null {

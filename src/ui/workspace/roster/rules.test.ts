@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ConversationRow } from '../../workspace-state/cache/rows.ts'
+import type { ConversationRow } from '#ui/state/cache/rows.ts'
 import { agentsControllingComputer } from './controlling.ts'
 import { dropMove } from './drop-move.ts'
 import { nameMatcher } from './matching.ts'

@@ -1,7 +1,7 @@
 import { useSortable, defaultAnimateLayoutChanges, type AnimateLayoutChanges } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import { type HTMLAttributes, type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useMemo } from 'react'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 
 /** What makes the element of a row the one that is picked up. The same object until the drag changes it. */
 export type SortableRowProps = HTMLAttributes<HTMLButtonElement> & { readonly ref: Ref<HTMLButtonElement> }

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { RosterPlacement } from '../../api/api-client.ts'
-import { ConfirmDialog } from '../../common/confirm-dialog.tsx'
-import type { MenuContentProps } from '../../kit/menu.tsx'
-import { Popover, PopoverPopup } from '../../kit/popover.tsx'
+import type { RosterPlacement } from '#ui/state/api/api-client.ts'
+import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
+import type { MenuContentProps } from '#ui/base/kit/menu.tsx'
+import { Popover, PopoverPopup } from '#ui/base/kit/popover.tsx'
 import { RosterRenameField, type RosterRenameFieldProps } from './rename-field.tsx'
 import { type MenuAgent, type RosterActions, RosterActionsMenu } from './actions-menu.tsx'
 

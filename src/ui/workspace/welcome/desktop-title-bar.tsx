@@ -1,6 +1,6 @@
 import type { Ref } from 'react'
-import { pageBridge } from '../../common/page-bridge.ts'
-import { brandLogoUrl } from '../../kit/assets.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { brandLogoUrl } from '#ui/base/kit/assets.ts'
 
 export interface DesktopTitleBarProps {
   /** Gets the place for the buttons of the navigation. */

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import { pageBridge } from '../../common/page-bridge.ts'
-import { welcomeLayoutStyles, welcomeMotionStyles } from '../../common/welcome-styles.ts'
-import { productPictureUrl } from '../../kit/assets.ts'
-import { IconButton } from '../../kit/button.tsx'
-import { mergeClassNames } from '../../kit/core/merge-class-names.ts'
-import { useMountEffect } from '../../kit/core/use-mount-effect.ts'
-import { Icon } from '../../kit/icon.tsx'
-import { iconRegistry } from '../../kit/icons/registry.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { welcomeLayoutStyles, welcomeMotionStyles } from '#ui/base/common/welcome-styles.ts'
+import { productPictureUrl } from '#ui/base/kit/assets.ts'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 
 export interface Film {
   readonly src: string

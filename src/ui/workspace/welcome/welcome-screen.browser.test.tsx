@@ -24,8 +24,8 @@ const core = vi.hoisted(() => {
   return core
 })
 
-const { render } = await import('../../kit/testing/render.tsx')
-const { SettingsDialogContext } = await import('../../shell/settings-dialogs.ts')
+const { render } = await import('#ui/base/kit/testing/render.tsx')
+const { SettingsDialogContext } = await import('#ui/base/shell/settings-dialogs.ts')
 const { UpdateButton } = await import('./update-button.tsx')
 const { WelcomeScreen } = await import('./welcome-screen.tsx')
 

@@ -1,7 +1,7 @@
-import { createApiClient, type RosterPlacement } from '../../../api/api-client.ts'
-import type { AgentSummary } from '../../../api/records.ts'
-import { reorderRoster } from '../../../workspace-state/cache/roster-moves.ts'
-import { createWorkspaceCache } from '../../../workspace-state/cache/workspace-cache.ts'
+import { createApiClient, type RosterPlacement } from '#ui/state/api/api-client.ts'
+import type { AgentSummary } from '#ui/state/api/records.ts'
+import { reorderRoster } from '#ui/state/cache/roster-moves.ts'
+import { createWorkspaceCache } from '#ui/state/cache/workspace-cache.ts'
 
 export const agentOf = (name: string, rest: Partial<AgentSummary> = {}): AgentSummary => ({
   id: `agent_${name.toLowerCase().replaceAll(' ', '_')}`,

@@ -1,0 +1,69 @@
+import { type DragEvent, type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { Paperclip } from '#ui/base/kit/icons/registry.ts'
+import type { MessageComposerHandle } from './message-composer.tsx'
+
+/** Lets files be dropped anywhere on the pane around a composer. The pane must be positioned, and hold the overlay. */
+export function useFileDropOverlay(composer: RefObject<MessageComposerHandle | null>): {
+  onDragEnter: (event: DragEvent) => void
+  overlay: ReactNode
+} {
+  const [dragged, setDragged] = useState<{ locked: boolean } | null>(null)
+  return {
+    onDragEnter(event) {
+      if (event.dataTransfer.types.includes('Files')) setDragged({ locked: composer.current?.locked ?? true })
+    },
+    overlay: dragged && (
+      <DropOverlay
+        locked={dragged.locked}
+        onLeave={() => setDragged(null)}
+        onDrop={(files) => {
+          setDragged(null)
+          composer.current?.addFiles(files)
+        }}
+      />
+    ),
+  }
+}
+
+function DropOverlay({
+  locked,
+  onLeave,
+  onDrop,
+}: {
+  locked: boolean
+  onLeave: () => void
+  onDrop: (files: File[]) => void
+}) {
+  const overlay = useRef<HTMLDivElement>(null)
+  const leave = useEffectEvent(onLeave)
+  useEffect(() => {
+    // A quick drag is gone before the overlay has come under it, and leaves from what was there.
+    const follow = ({ relatedTarget }: MouseEvent) => {
+      if (relatedTarget !== overlay.current) leave()
+    }
+    addEventListener('dragleave', follow)
+    return () => removeEventListener('dragleave', follow)
+  }, [])
+  return (
+    <div
+      ref={overlay}
+      className="absolute inset-0 z-50 grid place-items-center rounded-[inherit] bg-bg/85 p-2 transition-opacity duration-hover starting:opacity-0"
+      onDragOver={(event) => {
+        event.preventDefault()
+        event.dataTransfer.dropEffect = locked ? 'none' : 'copy'
+      }}
+      onDrop={(event) => {
+        event.preventDefault()
+        onDrop([...event.dataTransfer.files])
+      }}
+    >
+      <div className="pointer-events-none grid size-full place-items-center rounded-xl border border-dashed border-line-control text-ui-body font-medium">
+        <span className={locked ? 'text-fg-muted' : 'flex items-center gap-2'}>
+          {!locked && <Icon icon={Paperclip} />}
+          {locked ? 'Files can’t be added right now' : 'Drop files to attach'}
+        </span>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,44 @@
+import { $createTextNode, $getSelection, $isRangeSelection, $isTextNode, type TextNode } from 'lexical'
+import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
+import { $createMentionNode } from './mention-node.tsx'
+import { type MentionTrigger, parseTrigger, type TriggerPrefix, type TriggerRules } from './trigger.ts'
+
+interface TriggerPlace {
+  readonly node: TextNode
+  readonly trigger: MentionTrigger
+  /** Where the node's text begins in the whole text, in which the trigger's places count. */
+  readonly offset: number
+}
+
+/** The trigger at the caret. It lies in one piece of text, so a chip before the caret is none. */
+export function $findTrigger(rules: TriggerRules): TriggerPlace | null {
+  const selection = $getSelection()
+  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return null
+  const node = selection.anchor.getNode()
+  if (!$isTextNode(node)) return null
+  const before = node.getPreviousSiblings().map((sibling) => sibling.getTextContent())
+  const offset = before.join('').length
+  const text = before.join('') + node.getTextContent()
+  const trigger = parseTrigger(text, offset + selection.anchor.offset, rules)
+  return trigger && trigger.start >= offset ? { node, trigger, offset } : null
+}
+
+/** Puts the chosen suggestion in place of the trigger, and the caret behind the blank that follows. */
+export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: TriggerPrefix, rules: TriggerRules): void {
+  const place = $findTrigger(rules)
+  if (place?.trigger.prefix !== prefix) return
+  const { node, trigger, offset } = place
+  const start = trigger.start - offset
+  const [first, second] = node.splitText(start, trigger.end - offset)
+  const written = start === 0 ? first : second
+  const record = suggestion.agent ?? suggestion.integration
+  const inserted = record ? $createMentionNode(record) : $createTextNode(prefix + suggestion.name)
+  written?.replace(inserted)
+  const next = inserted.getNextSibling()
+  if ($isTextNode(next) && /^\s/.test(next.getTextContent())) next.select(1, 1)
+  else {
+    const blank = $createTextNode(' ')
+    inserted.insertAfter(blank)
+    blank.select(1, 1)
+  }
+}

@@ -1,0 +1,133 @@
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext'
+import {
+  BLUR_COMMAND,
+  COMMAND_PRIORITY_LOW,
+  COMMAND_PRIORITY_NORMAL,
+  KEY_ARROW_DOWN_COMMAND,
+  KEY_ARROW_UP_COMMAND,
+  KEY_ENTER_COMMAND,
+  KEY_ESCAPE_COMMAND,
+  KEY_TAB_COMMAND,
+  type LexicalCommand,
+  mergeRegister,
+} from 'lexical'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
+import { $findTrigger, $insertSuggestion } from './insert-suggestion.ts'
+import type { SuggestionLine } from './suggestion-cache.ts'
+import type { MentionTrigger, TriggerPrefix, TriggerRules } from './trigger.ts'
+
+const menuKeys = [
+  KEY_ARROW_DOWN_COMMAND,
+  KEY_ARROW_UP_COMMAND,
+  KEY_ENTER_COMMAND,
+  KEY_ESCAPE_COMMAND,
+  KEY_TAB_COMMAND,
+] as LexicalCommand<KeyboardEvent | null>[]
+
+type OpenTrigger = Pick<MentionTrigger, 'prefix' | 'query' | 'start'>
+
+const isSame = (a: OpenTrigger | null, b: OpenTrigger | null) =>
+  a?.prefix === b?.prefix && a?.query === b?.query && a?.start === b?.start
+
+/** The trigger at the caret, while its menu is to be shown. */
+export function useOpenTrigger({ prefixes, ...rules }: TriggerRules & { prefixes: readonly TriggerPrefix[] }) {
+  const [editor] = useLexicalComposerContext()
+  const [open, setOpen] = useState<OpenTrigger | null>(null)
+  /** Where the trigger stands whose menu the person has closed. */
+  const closedAt = useRef<number | null>(null)
+
+  const follow = useEffectEvent(() => {
+    if (editor.isComposing()) return
+    const found = editor.isEditable() ? editor.read('latest', () => $findTrigger(rules)?.trigger) : undefined
+    const trigger = found && prefixes.includes(found.prefix) ? found : null
+    if (closedAt.current !== trigger?.start) closedAt.current = null
+    const next = closedAt.current === null ? trigger : null
+    setOpen((current) => (isSame(current, next) ? current : next))
+  })
+
+  useEffect(
+    () =>
+      mergeRegister(
+        editor.registerUpdateListener(() => follow()),
+        editor.registerEditableListener(() => follow()),
+        editor.registerCommand(
+          BLUR_COMMAND,
+          () => {
+            setOpen(null)
+            return false
+          },
+          COMMAND_PRIORITY_LOW,
+        ),
+      ),
+    [editor],
+  )
+
+  const close = () => {
+    closedAt.current = open?.start ?? null
+    setOpen(null)
+  }
+  return { open, close }
+}
+
+/** The keys of an open menu. With Shift they belong to the text. */
+export function useMenuKeys({
+  open,
+  close,
+  suggestions,
+  search,
+  rules,
+}: {
+  open: OpenTrigger | null
+  close: () => void
+  suggestions: readonly ComposerSuggestion[]
+  /** While it is loading, more suggestions may come. */
+  search: SuggestionLine['status']
+  rules: TriggerRules
+}) {
+  const [editor] = useLexicalComposerContext()
+  const [marked, setMarked] = useState({ of: open, index: 0 })
+  const enteredAhead = useRef<OpenTrigger | null>(null)
+  const last = suggestions.length - 1
+  const activeIndex = marked.of === open ? Math.min(marked.index, last) : Math.min(0, last)
+
+  const choose = (suggestion: ComposerSuggestion) => {
+    if (open) editor.update(() => $insertSuggestion(suggestion, open.prefix, rules))
+  }
+
+  const onKey = useEffectEvent((event: KeyboardEvent | null): boolean => {
+    if (!event || event.shiftKey || !open) return false
+    const active = suggestions[activeIndex]
+    if (event.key === 'Escape') close()
+    else if (!active && search === 'loading' && event.key === 'Enter') enteredAhead.current = open
+    else if (!active) return false
+    else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
+    else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
+    else choose(active)
+    event.preventDefault()
+    event.stopPropagation()
+    return true
+  })
+
+  // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
+  const enterAgain = useEffectEvent(() => {
+    const isMeant = search === 'ready' && open !== null && enteredAhead.current === open
+    enteredAhead.current = null
+    if (!isMeant) return
+    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+    editor.getRootElement()?.dispatchEvent(enter)
+  })
+  useEffect(() => {
+    if (search !== 'loading') enterAgain()
+  }, [search])
+
+  const isOpen = open !== null
+  useEffect(() => {
+    if (!isOpen) return
+    return mergeRegister(
+      ...menuKeys.map((command) => editor.registerCommand(command, (event) => onKey(event), COMMAND_PRIORITY_NORMAL)),
+    )
+  }, [editor, isOpen])
+
+  return { activeIndex, choose, mark: (index: number) => setMarked({ of: open, index }) }
+}

@@ -1,0 +1,299 @@
+import { useRef, useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import { useFileDropOverlay } from './drop-overlay.tsx'
+import { MessageComposer, type MessageComposerHandle, type MessageComposerProps } from './message-composer.tsx'
+import type { ComposerDraft } from './send-rules.ts'
+import type { UploadAttachment } from './uploads/attachment-uploader.ts'
+
+const agent = (name: string): ComposerSuggestion => ({
+  source: 'agent',
+  name: name.toLowerCase(),
+  display_name: name,
+  description: `@${name.toLowerCase()}`,
+  skill_model_visible: false,
+  agent: { id: `agent_${name}`, name, slug: name.toLowerCase() },
+})
+const agents = [agent('Juniper'), agent('Kestrel'), agent('Ledger')]
+const commands: ComposerSuggestion[] = ['usage', 'stop'].map((name) => ({
+  source: 'native',
+  name,
+  display_name: name,
+  description: `Does ${name}`,
+  skill_model_visible: false,
+}))
+
+const loadCommands = async (_: AbortSignal, kind: string, query: string) =>
+  kind === 'agents' ? agents.filter(({ name }) => name.includes(query)) : commands
+
+const field = () => page.getByRole('textbox', { name: 'Message Moss' })
+const chips = () =>
+  Array.from(field().element().querySelectorAll('[data-lexical-decorator]'), (chip) => chip.textContent)
+const nextFrame = () => new Promise(requestAnimationFrame)
+
+/** An owner that hands back each text only after a while, as a busy one does. */
+function setUp({
+  text = '',
+  echoMs = 0,
+  ...more
+}: { text?: string; echoMs?: number } & Partial<MessageComposerProps> = {}) {
+  const onSubmit = vi.fn()
+  let draft: ComposerDraft = { text }
+  let show: (draft: ComposerDraft) => void = () => {}
+  const hand = (next: ComposerDraft) => {
+    if (echoMs > 0) setTimeout(() => show(next), echoMs)
+    else show(next)
+  }
+  function Owner() {
+    const [shown, setShown] = useState(draft)
+    const composer = useRef<MessageComposerHandle>(null)
+    const { onDragEnter, overlay } = useFileDropOverlay(composer)
+    show = setShown
+    return (
+      <div data-testid="pane" onDragEnter={onDragEnter} style={{ position: 'relative', width: 480, paddingTop: 400 }}>
+        <MessageComposer
+          ref={composer}
+          agentName="Moss"
+          draft={shown}
+          loadCommands={loadCommands}
+          onSubmit={() => onSubmit(draft.text)}
+          onChange={(update) => {
+            draft = update(draft)
+            hand(draft)
+          }}
+          {...more}
+        />
+        {overlay}
+      </div>
+    )
+  }
+  render(<Owner />)
+  return {
+    onSubmit,
+    draft: () => draft,
+    text: () => draft.text,
+    set(next: string) {
+      draft = { ...draft, text: next }
+      hand(draft)
+    },
+  }
+}
+
+test('the keyboard alone chooses whom to mention, breaks a line and sends', async () => {
+  const owner = setUp({ echoMs: 60 })
+  await userEvent.click(field())
+  await userEvent.keyboard('Ask @')
+  await expect.element(page.getByRole('option', { name: 'Juniper' })).toHaveAttribute('aria-selected', 'true')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}')
+  await expect.element(page.getByRole('option', { name: 'Ledger' })).toHaveAttribute('aria-selected', 'true')
+  expect(field().element().getAttribute('aria-activedescendant')).toBe(
+    page.getByRole('option', { name: 'Ledger' }).element().id,
+  )
+  await userEvent.keyboard('{Enter}to check')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}these, please')
+  await expect.poll(() => field().element().textContent).toContain('please')
+  expect(chips()).toEqual(['Ledger'])
+  await userEvent.keyboard('{Enter}')
+  expect(owner.onSubmit.mock.calls).toEqual([['Ask @ledger to check\nthese, please']])
+
+  owner.set('')
+  await expect.element(field()).toHaveTextContent('')
+  await userEvent.keyboard('/st')
+  await expect.element(page.getByRole('option')).toHaveTextContent('/stop Does stop')
+  await userEvent.keyboard('{Escape}')
+  expect(page.getByRole('listbox').query()).toBeNull()
+  await userEvent.keyboard('{Backspace}')
+  expect(page.getByRole('listbox').query()).toBeNull()
+  await userEvent.keyboard('{Enter}')
+  expect(owner.onSubmit).toHaveBeenLastCalledWith('/s')
+})
+
+test('an Enter that comes before the agents are found chooses the first, and sends where there is none', async () => {
+  const owner = setUp()
+  await userEvent.click(field())
+  await userEvent.keyboard('Ask @kes{Enter}')
+  await expect.poll(() => owner.text()).toBe('Ask @kestrel ')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+  await userEvent.keyboard('about @noon{Enter}')
+  await expect.poll(() => owner.onSubmit.mock.calls).toEqual([['Ask @kestrel about @noon']])
+})
+
+test('late echoes of older texts leave what is typed since alone', async () => {
+  const owner = setUp({ echoMs: 120 })
+  await userEvent.click(field())
+  const words = 'the quick brown fox jumps over the lazy dog and home again'
+  for (const word of words.split(/(?= )/)) await userEvent.keyboard(word)
+  expect(owner.text()).toBe(words)
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await expect.element(field()).toHaveTextContent(words)
+  await userEvent.keyboard('!')
+  expect(owner.text()).toBe(`${words}!`)
+})
+
+test('a mention becomes a chip when its writer has left it, and undo gives the text back', async () => {
+  const owner = setUp({ text: 'For @kestrel now' })
+  await expect.poll(() => chips()).toEqual(['Kestrel'])
+  await userEvent.click(field())
+  await userEvent.keyboard('{End} @ledger')
+  await userEvent.keyboard('{Escape}')
+  expect(chips()).toEqual(['Kestrel'])
+  await userEvent.keyboard('{ArrowLeft>8/}')
+  await expect.poll(() => chips()).toEqual(['Kestrel', 'Ledger'])
+  await userEvent.keyboard('{End}, and @juniper ')
+  await expect.poll(() => chips()).toEqual(['Kestrel', 'Ledger', 'Juniper'])
+  expect(owner.text()).toBe('For @kestrel now @ledger, and @juniper ')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(owner.text()).not.toContain('@juniper ')
+  await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}')
+  expect(owner.text()).toBe('For @kestrel now @ledger, and @juniper ')
+})
+
+test('keys delete a chip although a blank always parts it from the words', async () => {
+  const owner = setUp({ text: 'a @ledger b' })
+  await expect.poll(() => chips()).toEqual(['Ledger'])
+  await userEvent.click(field())
+  await userEvent.keyboard('{End}{ArrowLeft}{Backspace}')
+  expect(owner.text()).toBe('a @ledger b')
+  await userEvent.keyboard('{Backspace}')
+  expect(chips()).toEqual([])
+  expect(owner.text().replace(/ +/g, ' ')).toBe('a b')
+})
+
+test('pasted paragraphs stay as they are, with their mentions', async () => {
+  const pasted = 'First line\n\n\tSecond, for @ledger\nand @kestrel'
+  const owner = setUp({ text: '@ledger @kestrel ' })
+  await expect.poll(() => chips()).toHaveLength(2)
+  await userEvent.click(field())
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  // Not through the clipboard itself, which belongs to the whole browser and so to other tests too.
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', pasted)
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  field().element().dispatchEvent(paste)
+  await expect.poll(() => chips()).toEqual(['Ledger', 'Kestrel'])
+  expect(owner.text()).toBe(pasted)
+  await userEvent.keyboard('too')
+  expect(owner.text()).toBe(`${pasted} too`)
+})
+
+test('copied cells are pasted as their text, not as the picture that comes with them', async () => {
+  const owner = setUp()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'May\t326')
+  clipboardData.setData('text/html', '<table><tr><td>May</td><td>326</td></tr></table>')
+  clipboardData.items.add(new File(['cells'], 'image.png', { type: 'image/png' }))
+  await userEvent.click(field())
+  field()
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => owner.text()).toBe('May\t326')
+  expect(owner.draft().attachments).toBeUndefined()
+})
+
+const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
+
+test('several lines that arrive at once all stay', async () => {
+  const owner = setUp({ text: 'One' })
+  await userEvent.click(field())
+  await userEvent.keyboard('{End}')
+  await session.send('Input.insertText', { text: ', two\nthree\nfour' })
+  await expect.poll(() => owner.text()).toBe('One, two\nthree\nfour')
+})
+
+test('an input method composes beside a chip, and its Enter sends nothing', async () => {
+  const owner = setUp({ text: '@ledger' })
+  await userEvent.click(field())
+  await expect.poll(() => chips()).toEqual(['Ledger'])
+  await userEvent.keyboard('{End}')
+  for (const text of ['n', 'ni', '你', '你好']) {
+    await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    await nextFrame()
+  }
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
+  await session.send('Input.insertText', { text: '你好' })
+  await nextFrame()
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+  expect(owner.text()).toBe('@ledger 你好')
+  await userEvent.keyboard('{Enter}')
+  expect(owner.onSubmit.mock.calls).toEqual([['@ledger 你好']])
+})
+
+test('a held message is frozen, and Enter sends it again', async () => {
+  const onSubmit = vi.fn()
+  const composer = (operation: boolean) => (
+    <MessageComposer
+      agentName="Moss"
+      draft={{ text: 'Hello', operation }}
+      loadCommands={loadCommands}
+      onChange={() => {}}
+      onSubmit={onSubmit}
+    />
+  )
+  const { rerender } = render(composer(false))
+  await userEvent.click(field())
+  rerender(composer(true))
+  await expect.element(field()).toHaveAttribute('contenteditable', 'false')
+  await expect.element(field()).toHaveFocus()
+  await userEvent.keyboard('!{Enter}')
+  expect(onSubmit).toHaveBeenCalledTimes(1)
+  await expect.element(field()).toHaveTextContent('Hello')
+  await expect.element(page.getByRole('button', { name: 'Retry message' })).toBeEnabled()
+})
+
+test('long words break, and each line follows its own direction', async () => {
+  setUp({ text: `${'unbroken'.repeat(40)}\nשלום לכולם` })
+  const element = field().element()
+  expect(element.scrollWidth).toBeLessThanOrEqual(element.clientWidth)
+  const range = document.createRange()
+  range.selectNodeContents(element.querySelector('p')!.lastChild!)
+  expect(range.getBoundingClientRect().left).toBeGreaterThan(element.getBoundingClientRect().left + 200)
+})
+
+test('a dropped file uploads, can be tried again, and holds the message back until then', async () => {
+  const uploads: {
+    session: unknown
+    onProgress: (bytes: number) => void
+    end: PromiseWithResolvers<{ id: string; status: string }>
+  }[] = []
+  const upload: UploadAttachment = (_, { session, onProgress }) => {
+    const end = Promise.withResolvers<{ id: string; status: string }>()
+    uploads.push({ session, onProgress: onProgress!, end })
+    return end.promise
+  }
+  const owner = setUp({ text: 'See the fares', upload })
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['1234567890'], 'fares.csv', { type: 'text/csv' }))
+  const drag = (type: string) => new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer })
+  page.getByTestId('pane').element().dispatchEvent(drag('dragenter'))
+  const overlay = page.getByText('Drop files to attach')
+  await expect.element(overlay).toBeVisible()
+  overlay.element().dispatchEvent(drag('drop'))
+
+  const bar = page.getByRole('progressbar', { name: 'Uploading fares.csv' })
+  await expect.element(bar).toHaveAttribute('aria-valuenow', '0')
+  uploads[0]!.onProgress(5)
+  await expect.element(bar).toHaveAttribute('aria-valuenow', '50')
+  await userEvent.click(field())
+  await userEvent.keyboard('{Enter}')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+
+  uploads[0]!.end.reject(new Error('no line'))
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('fares.csv didn’t upload. Check your connection and retry.')
+  await userEvent.click(page.getByRole('button', { name: 'Retry fares.csv' }))
+  expect(uploads[1]!.session).toBe(uploads[0]!.session)
+  uploads[1]!.end.resolve({ id: 'stored', status: 'ready' })
+  await expect.element(bar).not.toBeInTheDocument()
+  expect(owner.draft().attachments).toMatchObject([{ status: 'ready', attachmentId: 'stored' }])
+  await userEvent.click(page.getByRole('button', { name: 'Send message' }))
+  expect(owner.onSubmit.mock.calls).toEqual([['See the fares']])
+
+  await userEvent.click(page.getByRole('button', { name: 'Remove fares.csv' }))
+  expect(owner.draft().attachments).toEqual([])
+  await expect.element(field()).toHaveFocus()
+})

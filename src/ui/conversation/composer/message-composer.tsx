@@ -1,0 +1,296 @@
+import {
+  type ChangeEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  useId,
+  useImperativeHandle,
+  useRef,
+} from 'react'
+import { type Attachment, isAttachmentDraft } from '#ui/state/api/attachments.ts'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { ArrowUp, RefreshCw, Square } from '#ui/base/kit/icons/registry.ts'
+import { InputGroup, InputGroupTextarea } from '#ui/base/kit/input-group.tsx'
+import { AttachmentChip, isPicture, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
+import { type ComposerFieldProps, fieldClasses, type PasteEvent } from './composer-field.ts'
+import { ComposerMentionInput } from './mentions/mention-input.tsx'
+import type { RenderAgentAvatar } from './mentions/mention-mark.tsx'
+import type { LoadSuggestions } from './mentions/suggestion-cache.ts'
+import {
+  actionLabel,
+  avatarCommand,
+  avatarCommandSuggestion,
+  type ComposerDraft,
+  type ComposerState,
+  type DraftUpdate,
+  isActionDisabled,
+  isLocked,
+  maySend,
+  statusLine,
+} from './send-rules.ts'
+import type { UploadAttachment } from './uploads/attachment-uploader.ts'
+import { useAttachments } from './use-attachments.ts'
+
+/** Files that the desktop's own dialog gives, in place of uploads. */
+export interface NativeFiles {
+  readonly items: readonly NativeFile[]
+  readonly busy: boolean
+  readonly canChoose: boolean
+  readonly add?: ((files: readonly File[]) => void) | undefined
+  readonly choose: () => void
+  readonly remove: (id: string) => void
+}
+
+export interface MessageComposerHandle {
+  addFiles(files: readonly File[]): void
+  /** The text field, unless it is locked. */
+  focusTarget(): HTMLElement | null
+  readonly locked: boolean
+}
+
+export interface MessageComposerProps {
+  agentName: string
+  draft: ComposerDraft
+  onChange: (update: DraftUpdate) => void
+  onSubmit: () => void
+  disabled?: boolean | undefined
+  /** The person may write, but not send. */
+  actionDisabled?: boolean | undefined
+  inputLabel?: string | undefined
+  submitLabel?: string | undefined
+  /** While the agent works, the button stops it. */
+  onStop?: (() => void) | undefined
+  /** What the suggestions belong to. They are asked for anew when it changes. */
+  commandScope?: string | undefined
+  /** Without it, the field is plain text. */
+  loadCommands?: LoadSuggestions | undefined
+  renderAgentAvatar?: RenderAgentAvatar | undefined
+  renderTextarea?: ((field: ComposerFieldProps) => ReactNode) | undefined
+  renderControls?: ((chooseFiles: () => void, locked: boolean) => ReactNode) | undefined
+  /** Without it, files cannot be attached. */
+  upload?: UploadAttachment | undefined
+  nativeFiles?: NativeFiles | undefined
+  /** Takes the command `/avatar` and the words after it. */
+  avatar?: { readonly open: (description: string | null) => void } | undefined
+  /** Stands above the box. */
+  notice?: ReactNode
+  ref?: Ref<MessageComposerHandle> | undefined
+}
+
+const editableFields = 'textarea:enabled, [contenteditable=true]'
+const avatarCommands = [avatarCommandSuggestion]
+
+/** Office programs add a picture of the text that was copied. */
+const isFormattedText = ({ clipboardData }: PasteEvent) =>
+  ['text/html', 'text/plain'].every((type) => clipboardData?.getData(type).trim())
+
+/** Pictures are taller than other files, so they stand together. Each comes with its place in the draft. */
+const picturesFirst = (attachments: readonly Attachment[]) =>
+  [...attachments.entries()].sort(([, a], [, b]) => Number(isPicture(b)) - Number(isPicture(a)))
+
+export function MessageComposer({
+  agentName,
+  draft,
+  onChange,
+  onSubmit,
+  disabled = false,
+  actionDisabled = false,
+  inputLabel = `Message ${agentName}`,
+  submitLabel,
+  onStop,
+  commandScope,
+  loadCommands,
+  renderAgentAvatar,
+  renderTextarea,
+  renderControls,
+  upload,
+  nativeFiles,
+  avatar,
+  notice,
+  ref,
+}: MessageComposerProps) {
+  const frame = useRef<HTMLFieldSetElement>(null)
+  const picker = useRef<HTMLInputElement>(null)
+  const statusId = useId()
+  const { attachments, sentBytes, error, ...files } = useAttachments({ stored: draft.attachments, onChange, upload })
+  const state: ComposerState = {
+    draft: { ...draft, attachments },
+    disabled,
+    actionDisabled,
+    canStop: onStop !== undefined,
+    addingNativeFiles: nativeFiles?.busy ?? false,
+    hasNativeFiles: (nativeFiles?.items.length ?? 0) > 0,
+  }
+  const locked = isLocked(state)
+  const status = statusLine(state)
+
+  const setText = (text: string) => onChange((current) => ({ ...current, text }))
+  const focusTarget = () => (locked ? null : (frame.current?.querySelector<HTMLElement>(editableFields) ?? null))
+
+  const addFiles = (added: readonly File[]) => {
+    if (locked || added.length === 0) return
+    if (!nativeFiles) files.add(added)
+    else if (nativeFiles.canChoose) nativeFiles.add?.(added)
+  }
+
+  const chooseFiles = () => (nativeFiles ? nativeFiles.choose() : picker.current?.click())
+
+  const submit = () => {
+    if (!maySend(state)) return
+    files.clearError()
+    const command = avatar && !draft.operation ? avatarCommand(draft.text) : null
+    if (!avatar || !command) return onSubmit()
+    avatar.open(command.description)
+    setText('')
+  }
+
+  useImperativeHandle(ref, () => ({
+    addFiles,
+    focusTarget,
+    locked: locked || (nativeFiles !== undefined && !nativeFiles.canChoose),
+  }))
+
+  const field: ComposerFieldProps = {
+    value: draft.text,
+    disabled: locked,
+    placeholder: inputLabel,
+    'aria-label': inputLabel,
+    'aria-describedby': status || error ? statusId : undefined,
+    onKeyDown(event: KeyboardEvent<HTMLElement>) {
+      if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+      event.preventDefault()
+      // A key held down would send the emptied text again.
+      if (!event.repeat) submit()
+    },
+    onPaste(event: PasteEvent) {
+      const pasted = [...(event.clipboardData?.files ?? [])]
+      if (pasted.length === 0 || isFormattedText(event) || (nativeFiles && !nativeFiles.add)) return
+      event.preventDefault()
+      addFiles(pasted)
+    },
+  }
+  const renderField = () => {
+    if (renderTextarea) return renderTextarea(field)
+    if (!loadCommands) return <PlainField field={field} onText={setText} />
+    return (
+      <ComposerMentionInput
+        textarea={field}
+        onInsert={setText}
+        commandScope={commandScope}
+        loadCommands={loadCommands}
+        renderAgentAvatar={renderAgentAvatar}
+        localCommands={avatar && avatarCommands}
+      />
+    )
+  }
+
+  return (
+    <fieldset ref={frame} aria-label="Message composer" className="m-0 min-w-0 border-0 p-0 [anchor-scope:--composer]">
+      {notice}
+      <InputGroup variant="composer" role="none" className={boxClasses}>
+        {(attachments.length > 0 || state.hasNativeFiles) && (
+          <ul
+            aria-label="Attachments"
+            className="flex max-h-[40dvh] flex-wrap items-end gap-2 overflow-y-auto overscroll-contain px-2 pt-2"
+          >
+            {nativeFiles?.items.map((file) => (
+              <NativeFileChip
+                key={file.id}
+                file={file}
+                locked={locked}
+                onRemove={() => {
+                  nativeFiles.remove(file.id)
+                  focusTarget()?.focus()
+                }}
+              />
+            ))}
+            {picturesFirst(attachments).map(([index, attachment]) => (
+              <AttachmentChip
+                key={isAttachmentDraft(attachment) ? attachment.id : `inline-${index}`}
+                attachment={attachment}
+                sentBytes={isAttachmentDraft(attachment) ? sentBytes.get(attachment.id) : undefined}
+                locked={locked}
+                onRetry={(failed, file) => {
+                  files.retry(failed, file)
+                  focusTarget()?.focus()
+                }}
+                onRemove={() => {
+                  files.remove(index)
+                  focusTarget()?.focus()
+                }}
+              />
+            ))}
+          </ul>
+        )}
+        {renderField()}
+        <div className="flex items-center gap-0.5 px-2 pb-2">
+          {/* Nothing about a held message can be chosen anew. */}
+          {/* oxlint-disable-next-line react/refs -- the picker is opened by a press */}
+          {!draft.operation && renderControls?.(chooseFiles, locked)}
+          <span className="flex-1" />
+          <ActionButton state={state} label={actionLabel(state, submitLabel)} onClick={onStop ?? submit} />
+        </div>
+      </InputGroup>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        disabled={locked}
+        onChange={({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
+          addFiles([...(currentTarget.files ?? [])])
+          focusTarget()?.focus()
+          // Else the same file could not be chosen again.
+          currentTarget.value = ''
+        }}
+      />
+      <div id={statusId} className="px-3.5 text-ui-sm text-fg-muted">
+        {status && <StatusText isAlert={status.isAlert}>{status.text}</StatusText>}
+        {error && <StatusText isAlert>{error}</StatusText>}
+      </div>
+    </fieldset>
+  )
+}
+
+/** The caret shows the focus. A ring around the box, which nearly always has it, would only be noise. */
+const boxClasses =
+  'h-auto flex-col items-stretch rounded-xl border-line shadow-composer hover:border-line has-[:is(input,textarea,[contenteditable=true]):focus-visible]:border-line has-[:is(input,textarea,[contenteditable=true]):focus-visible]:ring-0 has-[:is(input,textarea):disabled]:opacity-100 [anchor-name:--composer]'
+
+function PlainField({ field, onText }: { field: ComposerFieldProps; onText: (text: string) => void }) {
+  return <InputGroupTextarea {...field} dir="auto" rows={1} className={fieldClasses} onValueChange={onText} />
+}
+
+function ActionButton({ state, label, onClick }: { state: ComposerState; label: string; onClick: () => void }) {
+  const disabled = isActionDisabled(state)
+  if (state.draft.operation && !state.canStop) {
+    return (
+      <Button variant="primary" size="compact" icon={RefreshCw} disabled={disabled} onClick={onClick}>
+        {label}
+      </Button>
+    )
+  }
+  return (
+    <IconButton
+      variant="ink"
+      size="compact"
+      icon={state.canStop ? <Icon icon={Square} size="xs" className="fill-current" /> : ArrowUp}
+      label={label}
+      disabled={disabled}
+      onClick={onClick}
+      className="ms-1"
+    />
+  )
+}
+
+function StatusText({ isAlert, children }: { isAlert: boolean; children: string }) {
+  return (
+    <p
+      role={isAlert ? 'alert' : 'status'}
+      className={mergeClassNames('pt-1.5 wrap-anywhere', isAlert && 'text-tone-danger')}
+    >
+      {children}
+    </p>
+  )
+}

@@ -1,0 +1,176 @@
+import type {} from '@vitest/browser-playwright'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import { AgentMarkdown } from './agent-markdown.tsx'
+
+const fence = (language: string, code: string) => `\`\`\`${language}\n${code}\n\`\`\``
+
+afterEach(() => document.documentElement.classList.remove('dark'))
+
+const diagrams = {
+  flowchart: ['flowchart LR\n  A[Cart] --> B{Phone?}', '.node rect'],
+  graph: ['%% drawn by hand\ngraph TD\n  A --> B', '.node rect'],
+  sequence: ['sequenceDiagram\n  Phone->>Picker: Which fares?', 'rect'],
+  pie: ['pie title Ports\n  "Kiel" : 3\n  "Rostock" : 2', 'path'],
+  chart: ['xychart-beta\n  x-axis [Mon, Tue]\n  bar [3, 6]', '[fill*="chart"], [fill*="_"], rect'],
+} as const
+
+test.each(Object.entries(diagrams))(
+  'a diagram follows the theme without a new drawing: %s',
+  async (_, [code, part]) => {
+    const { container } = render(<AgentMarkdown text={fence('mermaid', code)} allowRemoteImages={false} />)
+    const find = () => container.querySelector('.agent-diagram svg')
+    await expect.poll(find, { timeout: 30_000 }).toBeTruthy()
+    const svg = find()!
+    expect(svg.outerHTML).not.toMatch(/#0f00|rgba?\(15, ?0/)
+    const colours = () => [...svg.querySelectorAll(part)].map((shape) => getComputedStyle(shape).fill).join()
+    const light = colours()
+    document.documentElement.classList.add('dark')
+    expect(colours()).not.toBe(light)
+    expect(find()).toBe(svg)
+  },
+)
+
+test(
+  'where remote images are forbidden, neither an image nor a diagram asks for an address',
+  { timeout: 40_000 },
+  async () => {
+    const asked: string[] = []
+    const session = cdp()
+    await session.send('Network.enable')
+    // An event that comes when the page is closed already would fail the whole run.
+    onTestFinished(() => session.send('Network.disable').then(() => undefined))
+    session.on('Network.requestWillBeSent', ({ request }) => {
+      if (request.url.includes('evil.test')) asked.push(request.url)
+    })
+    let count = 0
+    const address = () => `https://evil.test/${(count += 1)}.png`
+    const labels = [
+      (url: string) => `flowchart LR\n  A["<img src='${url}'>"] --> B`,
+      (url: string) => `flowchart LR\n  A["#lt;img src='${url}'#gt;"]`,
+      (url: string) => `flowchart LR\n  A["\`![x](${url})\`"]`,
+      (url: string) => `flowchart LR\n  A["<div style='background:url(${url})'>x</div>"]`,
+      (url: string) => `flowchart LR\n  A@{ img: "${url}", label: "x", w: 60, h: 60 }`,
+      (url: string) => `flowchart LR\n  A\n  style A fill:url(${url})`,
+      (url: string) => `%%{init: {"themeCSS": "*{background:url(${url})}"}}%%\nflowchart LR\n  A`,
+      (url: string) => `sequenceDiagram\n  participant A as <img src='${url}'>\n  A->>A: <img src='${url}'>`,
+      (url: string) => `pie title <img src='${url}'>\n  "<img src='${url}'>" : 3`,
+    ]
+    const hostile = () =>
+      [`![chart](${address()})`, ...labels.map((label) => fence('mermaid', label(address())))].join('\n\n')
+
+    const { container, rerender } = render(<AgentMarkdown text={hostile()} allowRemoteImages={false} />)
+    const countBlocks = () => container.querySelectorAll('.agent-diagram, .agent-code-block').length
+    await expect.poll(countBlocks, { timeout: 30_000 }).toBe(labels.length)
+    expect(container.querySelector('p')?.textContent).toBe('chart')
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(asked).toEqual([])
+
+    // The same page does ask where it may, so the watch sees what it should.
+    rerender(<AgentMarkdown text={hostile()} />)
+    await expect.poll(() => asked.length).toBeGreaterThan(0)
+  },
+)
+
+test('a block of any length is copied whole', async () => {
+  const code = Array.from({ length: 500 }, (_, index) => `const line${index} = "${'x'.repeat(24)}"`).join('\n')
+  expect(code.length).toBeGreaterThan(20_000)
+  render(
+    <>
+      <AgentMarkdown text={fence('ts', code)} />
+      <textarea aria-label="Paste here" />
+    </>,
+  )
+  await userEvent.click(page.getByRole('button', { name: 'Copy code' }))
+  await expect.element(page.getByRole('button', { name: 'Copied' })).toBeInTheDocument()
+  const field = page.getByRole('textbox', { name: 'Paste here' })
+  await userEvent.click(field)
+  await userEvent.keyboard('{Control>}v{/Control}')
+  expect((field.element() as HTMLTextAreaElement).value).toBe(code)
+})
+
+test('the finished blocks of a streaming text are not drawn again, nor is the text when it ends', async () => {
+  const lookUp = vi.fn(() => null)
+  const start = '[Fix login](https://github.com/tern/booking/pull/482)\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n\n'
+  const show = (text: string) => <AgentMarkdown text={text} streaming pullRequests={lookUp} />
+  const { container, rerender } = render(show(`${start}More`))
+  await expect.poll(() => container.querySelector('table')).toBeTruthy()
+  lookUp.mockClear()
+  for (let words = 1; words <= 50; words += 1) rerender(show(`${start}More${' words'.repeat(words)}`))
+  expect(container.textContent).toContain('words words')
+  expect(lookUp).not.toHaveBeenCalled()
+
+  const table = container.querySelector('table')
+  rerender(<AgentMarkdown text={`${start}More words`} pullRequests={lookUp} />)
+  expect(container.querySelector('table')).toBe(table)
+})
+
+const one = '![one](https://pictures.invalid/1.png)'
+const two = '![two](https://pictures.invalid/2.png)'
+
+test.each([
+  ['paragraphs that follow each other', `${one}\n\n${two}`, ['IMG', 'IMG']],
+  ['a caption above several', `**Pier 4**\n${one}\n${two}`, ['IMG', 'IMG']],
+  ['a caption beside each', `Before ${one}\n\nAfter ${two}`, ['P', 'P']],
+  ['a single image', one, null],
+  ['text between them', `${one}\n\nand\n\n${two}`, null],
+  ['a caption that is a text of its own', `${'x'.repeat(61)} ${one} ${two}`, null],
+])('images side by side: %s', async (_, text, items) => {
+  const { container } = render(<AgentMarkdown text={text} />)
+  await expect.poll(() => container.querySelector('img, .text-fg-muted')).toBeTruthy()
+  const row = container.querySelector('[role="group"][aria-label="Images"]')
+  expect(row && [...row.children].map(({ tagName }) => (tagName === 'SPAN' ? 'IMG' : tagName))).toEqual(items)
+})
+
+test('a footnote is found in its own message, and a path leads to the service', async () => {
+  const text = 'Words.[^1] [List](/files/list.pdf)\n\n[^1]: The note.'
+  const { container } = render([<AgentMarkdown key="1" text={text} />, <AgentMarkdown key="2" text={text} />])
+  await expect.poll(() => container.querySelectorAll('.footnotes li').length).toBe(2)
+  const [, note] = container.querySelectorAll('.footnotes li')
+  const scroll = vi.spyOn(note!, 'scrollIntoView')
+  const [, mark] = container.querySelectorAll<HTMLElement>('sup a')
+  mark!.click()
+  expect(scroll).toHaveBeenCalledOnce()
+  expect(location.hash).toBe('')
+  const list = container.querySelector<HTMLAnchorElement>('a[target]')
+  expect(list?.href).toBe('https://app.quillmar.example/files/list.pdf')
+})
+
+test('the tags that a person writes are shown as text, those of an agent are left out', async () => {
+  const text = 'An Array<string>\n\n<div>\n<img src=x onerror=alert(1)>\n</div>\n\n**So**'
+  const { container } = render([<AgentMarkdown key="1" text={text} isTyped />, <AgentMarkdown key="2" text={text} />])
+  await expect.poll(() => container.querySelectorAll('strong').length).toBe(2)
+  const paragraphs = [...container.children].map(({ children }) => [...children].map((child) => child.textContent))
+  const div = '<div>\n<img src=x onerror=alert(1)>\n</div>'
+  expect(paragraphs).toEqual([
+    ['An Array<string>', div, 'So'],
+    ['An Array', 'So'],
+  ])
+  expect(container.querySelector('img')).toBeNull()
+})
+
+test('the lines that a person typed stay apart', async () => {
+  const { container } = render(
+    <div className="agent-transcript-user-bubble">
+      <AgentMarkdown text={'**One**\ntwo\n- three\nfour'} isTyped />
+    </div>,
+  )
+  await expect.poll(() => container.querySelector('li')?.innerText).toBe('three\nfour')
+  expect(container.querySelector('p')!.innerText).toBe('One\ntwo')
+})
+
+test('what nothing can open is no link, and the screen may take a click over', async () => {
+  const open = vi.fn()
+  const { container } = render(
+    <AgentMarkdown
+      text="[a](javascript:alert(1)) [b](https://tern.example/x) [c](docs/plan.md) <img src=x onerror=alert(1)>"
+      onOpenLink={open}
+    />,
+  )
+  await expect.poll(() => container.querySelector('a[href="https://tern.example/x"]')).toBeTruthy()
+  expect(container.innerHTML).not.toMatch(/javascript:|onerror/)
+  expect(container.querySelectorAll('a')).toHaveLength(1)
+  await userEvent.click(page.getByRole('link', { name: 'b' }))
+  expect(open).toHaveBeenCalledExactlyOnceWith('https://tern.example/x')
+})

@@ -1,0 +1,89 @@
+import { useEffect, useMemo, useState } from 'react'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { type MarkdownOptions, MarkdownOptionsContext } from './markdown-options.ts'
+import './markdown.css'
+
+export { amberPillClasses, brandAccentClasses } from './accent-classes.ts'
+
+export interface AgentMarkdownProps extends Partial<MarkdownOptions> {
+  text: string
+  streaming?: boolean | undefined
+  /** A person wrote it, so its tags are there to be read. Those of an agent are left out. */
+  isTyped?: boolean | undefined
+  className?: string | undefined
+}
+
+/** Anything that could be formatting, a link, or a block of its own. */
+const formatting = /[*_`~[\]<>|\\#&@]|:\/\/|www\.|^\s*(?:[-+=]|\d+[.)])|^(?: {4}|\t)| {2}$/im
+
+type Renderer = typeof import('./markdown-renderer.tsx')
+
+let renderer: Renderer | null = null
+
+/** Whoever imports this file will soon show a text, so the renderer starts to load at once. */
+const rendererLoaded = import('./markdown-renderer.tsx').then((loaded) => {
+  renderer = loaded
+})
+
+/** The words of an agent, formatted. */
+export function AgentMarkdown({
+  text,
+  streaming = false,
+  isTyped = false,
+  className,
+  onOpenLink,
+  libraryImages,
+  allowRemoteImages = true,
+  pullRequests,
+}: AgentMarkdownProps) {
+  const options = useMemo(
+    () => ({ onOpenLink, libraryImages, allowRemoteImages, pullRequests }),
+    [onOpenLink, libraryImages, allowRemoteImages, pullRequests],
+  )
+  const loaded = useRenderer()
+  const [hasStreamed, setHasStreamed] = useState(streaming)
+  if (streaming && !hasStreamed) setHasStreamed(true)
+  const classes = mergeClassNames('typeset agent-transcript-prose', className)
+  // Most of what people write is plain, and a conversation opens sooner when only the rest is parsed.
+  if (!loaded || (!hasStreamed && !formatting.test(text))) {
+    return (
+      <div className={classes} aria-busy={streaming}>
+        {text.split(/\n\s*\n/).map((paragraph, index) => (
+          <p key={index} dir="auto">
+            {paragraph}
+          </p>
+        ))}
+      </div>
+    )
+  }
+  return (
+    <MarkdownOptionsContext value={options}>
+      <loaded.RenderedMarkdown
+        text={text}
+        streaming={streaming}
+        hasStreamed={hasStreamed}
+        isTyped={isTyped}
+        className={classes}
+      />
+    </MarkdownOptionsContext>
+  )
+}
+
+function useRenderer(): Renderer | null {
+  const [loaded, setLoaded] = useState(renderer)
+  useEffect(() => {
+    if (loaded) return
+    let isGone = false
+    rendererLoaded.then(
+      () => {
+        if (!isGone) setLoaded(renderer)
+      },
+      // The text stays readable without its formatting.
+      () => {},
+    )
+    return () => {
+      isGone = true
+    }
+  }, [loaded])
+  return loaded
+}

@@ -1,0 +1,90 @@
+import { isValidElement, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { type CodeLine, colourCode } from './code-colours.ts'
+import { copyText } from './copy-text.ts'
+
+export interface ExtractedCode {
+  readonly language: string
+  readonly text: string
+}
+
+interface CodeElementProps {
+  readonly className?: string
+  readonly children?: ReactNode
+}
+
+/** Reads the children of a fenced block, as the renderer hands them over. */
+export function extractCodeBlock(children: ReactNode): ExtractedCode {
+  const first = (Array.isArray(children) ? children : [children]).find((child) =>
+    isValidElement<CodeElementProps>(child),
+  )
+  const { className = '', children: content } = isValidElement<CodeElementProps>(first) ? first.props : {}
+  return { language: /(?:^|\s)language-([\w+#.-]+)/.exec(className)?.[1] ?? '', text: joinText(content) }
+}
+
+function joinText(content: ReactNode): string {
+  if (typeof content === 'string') return content
+  if (Array.isArray(content)) return content.map(joinText).join('')
+  return isValidElement<CodeElementProps>(content) ? joinText(content.props.children) : ''
+}
+
+const shownAsCopied = 1500
+
+export function AgentCodeBlock({ children }: { children: ReactNode }) {
+  const { language, text } = extractCodeBlock(children)
+  const lines = useMemo(() => colourCode(text, language), [text, language])
+  return (
+    <figure className="agent-code-block" data-language={language || undefined} dir="ltr">
+      <pre tabIndex={0}>
+        <code>
+          {lines.map((line, index) => (
+            <Line key={index} line={line} />
+          ))}
+        </code>
+      </pre>
+      <CopyButton text={text} />
+    </figure>
+  )
+}
+
+const isSameLine = ({ line: before }: { line: CodeLine }, { line: after }: { line: CodeLine }) =>
+  before.length === after.length &&
+  before.every(({ text, kind }, index) => text === after[index]?.text && kind === after[index].kind)
+
+const Line = memo(({ line }: { line: CodeLine }) => {
+  return line.map(({ text, kind }, index) =>
+    kind ? (
+      <span key={index} data-token={kind}>
+        {text}
+      </span>
+    ) : (
+      text
+    ),
+  )
+}, isSameLine)
+Line.displayName = 'CodeLine'
+
+function CopyButton({ text }: { text: string }) {
+  const [isCopied, setIsCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  function copy() {
+    if (!copyText(text.replace(/\n$/, ''))) return
+    setIsCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setIsCopied(false), shownAsCopied)
+  }
+
+  return (
+    <IconButton
+      icon={isCopied ? iconRegistry.Check : iconRegistry.Copy}
+      label={isCopied ? 'Copied' : 'Copy code'}
+      size="xs"
+      className="agent-code-copy"
+      data-copied={isCopied || undefined}
+      onClick={copy}
+    />
+  )
+}

@@ -1,0 +1,144 @@
+import { lazy, memo, Suspense, use } from 'react'
+import {
+  type AnimateOptions,
+  Block,
+  type Components,
+  defaultRehypePlugins,
+  defaultRemarkPlugins,
+  Streamdown,
+  type StreamdownProps,
+  useIsCodeFenceIncomplete,
+} from 'streamdown/core'
+import 'streamdown/styles.css'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { AgentCodeBlock, extractCodeBlock } from './code-block.tsx'
+import { isDiagramSource } from './diagram.ts'
+import { arrangeImageRows } from './image-rows.ts'
+import { MarkdownImage } from './markdown-images.tsx'
+import { MarkdownLink } from './markdown-links.tsx'
+import { MarkdownOptionsContext } from './markdown-options.ts'
+import { type ElementProps, keepLines, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
+
+type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
+
+const AgentDiagram = lazy(async () => ({ default: (await import('./agent-diagram.tsx')).AgentDiagram }))
+
+function FencedCode({ children }: ElementProps<'pre'>) {
+  const { allowRemoteImages } = use(MarkdownOptionsContext)
+  const isIncomplete = useIsCodeFenceIncomplete()
+  const { language, text } = extractCodeBlock(children)
+  if (language !== 'mermaid' || isIncomplete || !isDiagramSource(text, allowRemoteImages)) {
+    return <AgentCodeBlock>{children}</AgentCodeBlock>
+  }
+  return (
+    <Suspense fallback={<div role="status" aria-label="Drawing chart" className="shimmer-fill h-48 rounded-lg" />}>
+      <AgentDiagram source={text} code={children} />
+    </Suspense>
+  )
+}
+
+function TaskBox({ type, checked }: ElementProps<'input'>) {
+  if (type !== 'checkbox') return null
+  return (
+    <span
+      role="img"
+      aria-label={checked ? 'Done' : 'To do'}
+      className="agent-task-box"
+      data-checked={checked || undefined}
+    >
+      {checked && <Icon icon={iconRegistry.Check} size="xs" />}
+    </span>
+  )
+}
+
+function ScrollingTable({ children, dir }: ElementProps<'table'>) {
+  return (
+    <section className="typeset-scroll" aria-label="Table" tabIndex={0} dir={dir}>
+      <table>{children}</table>
+    </section>
+  )
+}
+
+/** Plain elements leave the look to the style sheet. */
+const plainElements = Object.fromEntries(
+  'p h1 h2 h3 h4 h5 h6 ul ol li hr strong blockquote thead tbody tr th td sup sub code'
+    .split(' ')
+    .map((tag) => [tag, tag as 'p']),
+)
+
+const components: Components = {
+  ...plainElements,
+  a: MarkdownLink,
+  img: MarkdownImage,
+  input: TaskBox,
+  pre: FencedCode,
+  table: ScrollingTable,
+}
+
+/** The renderer compares the options of its plugins for every text, which costs more than a short text itself. */
+function withoutOptions(entry: Pluggable): Pluggable {
+  if (!Array.isArray(entry)) return entry
+  const [plugin, ...options] = entry as [(...args: unknown[]) => undefined, ...unknown[]]
+  return function (this: unknown) {
+    return plugin.apply(this, options)
+  }
+}
+
+const remarkPlugins = Object.values(defaultRemarkPlugins).map(withoutOptions)
+const agentPlugins = [...remarkPlugins, skipHtml]
+const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
+const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
+
+const fadeIn: AnimateOptions = {
+  animation: 'fadeIn',
+  duration: 150,
+  easing: 'var(--ease-out-quart, cubic-bezier(0.23, 1, 0.32, 1))',
+  sep: 'word',
+  stagger: 30,
+  maxBacklogMs: 200,
+}
+
+/** From here on, new words stand there at once: an element for each of them would slow down the page. */
+const longText = 20_000
+
+/** A finished block is not drawn again when the words after it have stopped fading in. */
+const LastingBlock = memo(
+  Block,
+  (before, after) =>
+    before.content === after.content && before.isIncomplete === after.isIncomplete && before.dir === after.dir,
+)
+
+export interface RenderedMarkdownProps {
+  text: string
+  streaming: boolean
+  /** The text has grown before the reader's eyes. */
+  hasStreamed: boolean
+  isTyped: boolean
+  className: string
+}
+
+export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, isTyped, className }: RenderedMarkdownProps) => {
+  const isLong = text.length > longText
+  // To read a text again as a whole takes time and draws everything anew. Only rows of images need it.
+  const keepsBlocks = isLong || (hasStreamed && !text.includes('!['))
+  return (
+    <Streamdown
+      mode={streaming || keepsBlocks ? 'streaming' : 'static'}
+      parseIncompleteMarkdown={streaming}
+      BlockComponent={LastingBlock}
+      isAnimating={streaming}
+      animated={streaming && !isLong && fadeIn}
+      controls={false}
+      components={components}
+      remarkPlugins={isTyped ? personPlugins : agentPlugins}
+      rehypePlugins={rehypePlugins}
+      className={className}
+      aria-busy={streaming}
+      data-streamed={hasStreamed || undefined}
+    >
+      {text}
+    </Streamdown>
+  )
+})
+RenderedMarkdown.displayName = 'RenderedMarkdown'

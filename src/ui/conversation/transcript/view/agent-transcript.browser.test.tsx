@@ -1,0 +1,175 @@
+import { expect, test, vi } from 'vitest'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import type { PresentedMessage } from '#ui/state/conversation/types.ts'
+import { AgentTranscript, type AgentTranscriptProps } from './agent-transcript.tsx'
+
+type Messages = readonly PresentedMessage[]
+
+const words = 'The new fare picker loads the whole season before it shows a price, so phones wait. '
+
+/** Questions and answers of very different heights. */
+const history = (from: number, to: number): Messages =>
+  Array.from({ length: to - from }, (_, offset) => {
+    const index = from + offset
+    const isQuestion = index % 2 === 0
+    return {
+      id: `m${index}`,
+      role: isQuestion ? 'user' : 'assistant',
+      text: isQuestion ? `Question ${index}` : `${index}: ${words.repeat(1 + ((index * 7) % 9))}`,
+      created_at: new Date(Date.UTC(2026, 5, 1) + index * 60_000).toISOString(),
+    }
+  })
+
+const frames = async (count: number) => {
+  for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
+}
+
+/** A host like the real one: each render makes new elements and closures. */
+const Host = (props: Partial<AgentTranscriptProps>) => (
+  <div style={{ height: 700, display: 'flex' }}>
+    <AgentTranscript
+      messages={[]}
+      viewer={{ id: 'ada', name: 'Ada' }}
+      agent={{ name: 'Juniper', avatar: <i className="size-7" /> }}
+      onOpenLink={() => undefined}
+      deferOffscreenHistory
+      composer={<div style={{ height: 80 }}>Composer</div>}
+      {...props}
+    />
+  </div>
+)
+
+function show(messages: Messages, more: Partial<AgentTranscriptProps> = {}) {
+  const { container, rerender } = render(<Host messages={messages} {...more} />)
+  const view = container.querySelector<HTMLElement>('[role=region]')!
+  return {
+    view,
+    update: (next: Messages, changes: Partial<AgentTranscriptProps> = {}) =>
+      rerender(<Host messages={next} {...more} {...changes} />),
+    /** The end of a conversation is there before the rest. */
+    rowCount: () => view.querySelectorAll('[data-message-id]').length,
+    distance: () => view.scrollHeight - view.clientHeight - view.scrollTop,
+    topOf: (id: string) => view.querySelector(`[data-message-id=${id}]`)!.getBoundingClientRect().top,
+  }
+}
+
+test('a piece of streamed text renders one row among thousands, an idle poll none', async () => {
+  const renderMessageNotice = vi.fn((_message: PresentedMessage) => null)
+  const past = history(0, 5000)
+  const reply = (text: string): PresentedMessage => ({ id: 'reply', role: 'assistant', text, streaming: true })
+  const queued: PresentedMessage = { id: 'optimistic:next', role: 'user', text: 'And then?', delivery: 'waiting' }
+  const { rowCount, update } = show([...past, reply('So')], { renderMessageNotice, active: true })
+  await expect.poll(rowCount, { timeout: 30_000 }).toBe(5001)
+  await frames(2)
+
+  const rendered = (messages: Messages) => {
+    renderMessageNotice.mockClear()
+    update(messages)
+    return renderMessageNotice.mock.calls.map(([{ id }]) => id)
+  }
+  expect(rendered([...past, reply('So it')])).toEqual(['reply'])
+  expect(rendered([...past, reply('So it'), queued])).toEqual(['optimistic:next'])
+  expect(rendered([...past, reply('So it is'), queued])).toEqual(['reply'])
+  expect(rendered([...past, reply('So it is'), { ...queued }])).toEqual([])
+}, 60_000)
+
+test.each([0, 300])('an older page leaves the row being read in its place, %i px below the top', async (scrollTop) => {
+  const onLoadOlder = vi.fn()
+  const { view, update, rowCount, topOf } = show(history(1000, 1080), { hasOlderMessages: true, onLoadOlder })
+  await expect.poll(rowCount).toBe(80)
+  await frames(3)
+  view.scrollTop = scrollTop + 200
+  await frames(3)
+  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }))
+  view.scrollTop = scrollTop
+  await expect.poll(() => onLoadOlder).toHaveBeenCalled()
+  await frames(3)
+  const read = [...view.querySelectorAll('[data-message-id]')]
+    .find((row) => row.getBoundingClientRect().top > 100)!
+    .getAttribute('data-message-id')!
+  const before = topOf(read)
+  let worst = 0
+  for (const from of [920, 840, 760]) {
+    update(history(from, 1080))
+    for (let frame = 0; frame < 12; frame++) {
+      worst = Math.max(worst, Math.abs(topOf(read) - before))
+      await frames(1)
+    }
+  }
+  expect(worst).toBeLessThanOrEqual(2)
+})
+
+test.each([0, 100])(
+  'a reader who goes up at once keeps their place when the rest comes, %i px below the top',
+  async (scrollTop) => {
+    const { view, rowCount, topOf } = show(history(0, 80))
+    const first = view.querySelector('[data-message-id]')!.getAttribute('data-message-id')!
+    expect(topOf(first)).toBeLessThan(view.getBoundingClientRect().top)
+    view.dispatchEvent(new WheelEvent('wheel', { deltaY: -2000 }))
+    view.scrollTop = scrollTop
+    const before = topOf(first)
+    await expect.poll(rowCount).toBe(80)
+    await frames(5)
+    expect(Math.abs(topOf(first) - before)).toBeLessThanOrEqual(2)
+  },
+)
+
+test('a conversation opens at its end and follows it, until the reader goes up', async () => {
+  const { view, update, distance } = show([], { loading: true })
+  const past = history(0, 200)
+  update(past, { loading: false })
+  expect(distance()).toBeLessThanOrEqual(1)
+  await frames(20)
+  expect(distance()).toBeLessThanOrEqual(1)
+
+  const reply = (count: number): PresentedMessage => ({ id: 'reply', role: 'assistant', text: words.repeat(count) })
+  update([...past, reply(3)])
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+
+  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
+  view.scrollTop -= 100
+  await frames(3)
+  const place = view.scrollTop
+  update([...past, reply(30)])
+  await frames(20)
+  expect(Math.abs(view.scrollTop - place)).toBeLessThanOrEqual(2)
+
+  view.scrollTop = view.scrollHeight
+  await frames(3)
+  update([...past, reply(40)])
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+})
+
+test('a wheel that moves nothing does not end the following', async () => {
+  const { view, update, distance } = show(history(0, 2))
+  await frames(5)
+  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  update(history(0, 40))
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+})
+
+test('what changes its size above the view does not end the following', async () => {
+  const { view, rowCount, distance } = show(history(0, 60))
+  await expect.poll(rowCount).toBe(60)
+  const rows = view.querySelectorAll<HTMLElement>('[data-message-id]')
+  for (let step = 1; step <= 8; step++) {
+    rows[40]!.style.paddingTop = `${step % 2 === 0 ? 0 : 300}px`
+    rows[59]!.style.paddingBottom = `${step * 30}px`
+    await frames(3)
+  }
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+})
+
+test('a view that gets smaller keeps the end', async () => {
+  const { view, rowCount, distance } = show(history(0, 60))
+  await expect.poll(rowCount).toBe(60)
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+  // Between two frames, so that the scroll is heard of before the new size.
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  view.style.maxHeight = `${view.clientHeight - 100}px`
+  // The browser itself goes a part of the way.
+  view.scrollTop += 30
+  await frames(3)
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+})

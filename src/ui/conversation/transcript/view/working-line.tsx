@@ -1,0 +1,64 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+
+const fadeMs = 180
+
+/** Says what the agent is doing. Fades out with its last words when the work ends. */
+export function WorkingLine({
+  isWorking,
+  activity,
+  avatar,
+}: {
+  isWorking: boolean
+  activity: string | null
+  avatar: ReactNode
+}) {
+  const [lastActivity, setLastActivity] = useState(activity)
+  if (isWorking && lastActivity !== activity) setLastActivity(activity)
+  const [isShown, setIsShown] = useState(isWorking)
+  if (isWorking && !isShown) setIsShown(true)
+
+  useEffect(() => {
+    if (isWorking) return
+    const timer = setTimeout(() => setIsShown(false), fadeMs)
+    return () => clearTimeout(timer)
+  }, [isWorking])
+
+  const text = (isWorking ? activity : lastActivity) || 'Working…'
+  return (
+    <div
+      role="status"
+      aria-hidden={!isWorking}
+      className={mergeClassNames(
+        'agent-working-line flex h-10 min-w-0 items-center gap-3 transition-opacity duration-move ease-ui-out motion-reduce:transition-none',
+        !isWorking && 'pointer-events-none opacity-0 **:[animation-play-state:paused]!',
+      )}
+    >
+      {isShown && (
+        <>
+          <span className="flex w-7 shrink-0 justify-center">{avatar ?? <DotGridSpinner size="md" />}</span>
+          <Text truncate sheen title={text} className="text-ui-compact text-fg-muted">
+            {text}
+          </Text>
+        </>
+      )}
+    </div>
+  )
+}
+
+/** For those who listen: one sentence when the answer is there, not every word on its way. */
+export function EndOfWork({
+  isWorking,
+  hasAnswered,
+  name,
+}: {
+  isWorking: boolean
+  hasAnswered: boolean
+  name: string
+}) {
+  const [hasWorked, setHasWorked] = useState(isWorking)
+  if (isWorking && !hasWorked) setHasWorked(true)
+  return <VisuallyHidden role="status">{hasWorked && !isWorking && hasAnswered && `${name} is done.`}</VisuallyHidden>
+}

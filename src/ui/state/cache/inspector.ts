@@ -1,0 +1,150 @@
+import { createSerialQueue } from '#shared/serial-queue.ts'
+import { loadAppConnections } from '../api/clients/integrations.ts'
+import { mergeById } from '../api/merge-by-id.ts'
+import type { AppConnectionsPage, LibraryPage, RepositoriesValue, RoutinesPage, SkillsValue } from '../api/records.ts'
+import type { CacheContext } from './context.ts'
+import { readPages } from './pages.ts'
+import { createServerRows, withRow } from './server-collection.ts'
+import type { ValueRow } from './rows.ts'
+import type { Inspector } from './types.ts'
+
+export interface InspectorRows extends Inspector {
+  forget(): Promise<void>
+}
+
+/** The lists of one agent's side panel. */
+export function createInspector(context: CacheContext, agentId: string): InspectorRows {
+  const { api, organizationId } = context
+
+  function list<T>(name: string, read: () => Promise<T>) {
+    const rows = createServerRows<ValueRow<T>>(context, {
+      id: `${name}:${agentId}`,
+      queryKey: [name, organizationId, agentId],
+      version: 1,
+      refetchInterval: 30_000,
+      async load() {
+        const isCurrent = context.guard(agentId)
+        const value = await read()
+        return isCurrent() ? [{ id: agentId, value }] : []
+      },
+    })
+    return {
+      ...rows,
+      value: () => rows.rows()[0]?.value,
+      set: (value: T) => rows.write(withRow({ id: agentId, value })),
+    }
+  }
+
+  const library = list<LibraryPage>('library', async () => {
+    const read = (cursor?: string) => api.sidebar.library(organizationId, agentId, cursor)
+    const { pages, last } = await readPages('Library', read, (page) => page.pagination?.next)
+    return { ...last, items: mergeById(...pages.map((page) => page.items)) }
+  })
+  const routines = list<RoutinesPage>('routines', async () => {
+    const read = (cursor?: string) => api.sidebar.routines(organizationId, agentId, cursor)
+    const { pages, last } = await readPages('Routine', read, (page) => page.next_cursor)
+    return { ...last, routines: mergeById(...pages.map((page) => page.routines)) }
+  })
+  const integrations = list<AppConnectionsPage | null>('integrations', () =>
+    loadAppConnections(api.integrations, organizationId, agentId),
+  )
+  const skills = list<SkillsValue>('skills', () => api.sidebar.skills(organizationId, agentId))
+  const repositories = list<RepositoriesValue>('repositories', () => api.repositories.read(organizationId, agentId))
+  const lists = [library, routines, integrations, skills, repositories]
+
+  const routineChanges = createSerialQueue()
+
+  /** For operations that a view started and may have left. */
+  function availability(signal: AbortSignal) {
+    const isCurrent = context.guard(agentId)
+    const isAvailable = () => !signal.aborted && isCurrent()
+    const check = () => {
+      if (!isAvailable()) throw new Error('This agent view is no longer available.')
+    }
+    return { isAvailable, check }
+  }
+
+  return {
+    library: library.collection,
+    routines: routines.collection,
+    integrations: integrations.collection,
+    skills: skills.collection,
+    repositories: repositories.collection,
+
+    async replaceRoutines(change) {
+      const isCurrent = context.guard(agentId)
+      await routineChanges.run(() => {
+        if (!isCurrent()) return
+        const value = typeof change === 'function' ? change(routines.value()) : change
+        if (value) routines.set(value)
+        else routines.write(() => [])
+      })
+    },
+
+    async restoreRepositories() {
+      const isCurrent = context.guard(agentId)
+      await repositories.restored()
+      return isCurrent() ? repositories.value() : undefined
+    },
+
+    async readRepositories(search, signal) {
+      const { check } = availability(signal)
+      check()
+      const value = await api.repositories.read(organizationId, agentId, search ?? '', signal).finally(check)
+      if (!search) repositories.set(value)
+      return value
+    },
+
+    async updateRepositories(change, signal) {
+      if (!repositories.value()?.can_manage) throw new Error('Repository access cannot be changed.')
+      const { check } = availability(signal)
+      check()
+      const value = await api.repositories.save(organizationId, agentId, change, signal).finally(check)
+      repositories.set(value)
+      return value
+    },
+
+    async updateIntegration(connectionId, enabled, signal) {
+      const page = integrations.value()
+      const connection = page?.connections.find(({ id }) => id === connectionId)
+      if (!page?.can_manage || !connection || !(connection.enabled || connection.can_enable)) {
+        throw new Error('This app connection cannot be changed.')
+      }
+      const { isAvailable } = availability(signal)
+      const generation = connection.generation!
+      await api.integrations.setEnabled(organizationId, agentId, connectionId, enabled, generation, signal)
+      if (!isAvailable()) return
+      await integrations.refetch().catch((cause: unknown) => {
+        throw new Error('App access was saved, but the list could not be updated.', { cause })
+      })
+    },
+
+    async updateSkill(name, enabled, signal) {
+      const value = skills.value()
+      const skill = value?.skills.find((one) => one.name === name)
+      if (!value?.can_manage || !skill?.can_configure) throw new Error('This skill cannot be changed.')
+      const { isAvailable } = availability(signal)
+      const change = { name, enabled, version: value.version }
+      const saved = await api.sidebar.updateSkill(organizationId, agentId, change, signal)
+      if (isAvailable()) skills.set(saved)
+    },
+
+    async loadLibrary(cursor) {
+      if (!cursor) return library.refetch()
+      const isCurrent = context.guard(agentId)
+      const page = await api.sidebar.library(organizationId, agentId, cursor)
+      if (isCurrent()) library.set({ ...page, items: mergeById(library.value()?.items ?? [], page.items) })
+    },
+
+    async loadRoutines(cursor) {
+      if (!cursor) return routines.refetch()
+      const isCurrent = context.guard(agentId)
+      const page = await api.sidebar.routines(organizationId, agentId, cursor)
+      if (isCurrent()) routines.set({ ...page, routines: mergeById(routines.value()?.routines ?? [], page.routines) })
+    },
+
+    async forget() {
+      await Promise.all(lists.map((rows) => rows.forget()))
+    },
+  }
+}

@@ -1,0 +1,185 @@
+import { BasicIndex, type Collection, createCollection } from '@tanstack/db'
+import type { CacheMode } from '#shared/cache-protocol.ts'
+import type { Me } from '../api/records.ts'
+import type { CacheContext } from './context.ts'
+import { type LocalTable, localTables, schemaVersion } from './local-tables.ts'
+import {
+  applyChanges,
+  byId,
+  changesBetween,
+  type RowChanges,
+  storedChange,
+  type SyncRun,
+  writeRows,
+} from './sync-run.ts'
+import type * as Rows from './rows.ts'
+
+export interface LocalRows<T extends Rows.Row> {
+  readonly collection: Collection<T, string>
+  /** Shows these of the stored rows; the others follow with `ready`. */
+  open(ids: readonly string[]): Promise<void>
+  /** Loads the stored rows if that has not been done, also after a failure. */
+  ready(): Promise<void>
+  /** Members that are left out keep their stored values. `isCurrent` is asked again after each wait. */
+  save(row: Partial<T> & Rows.Row, isCurrent?: () => boolean): Promise<void>
+  remove(...ids: readonly string[]): Promise<void>
+  removeWhere(matches: (row: T) => boolean): Promise<void>
+}
+
+/** Rows from a collection carry members of the library, whose names begin with "$". */
+function plainRow<T extends object>(row: T): T {
+  return Object.fromEntries(Object.entries(row).filter(([name]) => !name.startsWith('$'))) as T
+}
+
+/**
+ * Rows that only this page writes. A change shows at once; one that cannot be stored is taken back, unless it
+ * `keepsUnstored` rows for as long as the page is there.
+ */
+function createLocalRows<T extends Rows.Row>(
+  { persistence, isDisposed, onDispose }: CacheContext,
+  id: string,
+  mode: CacheMode,
+  keepsUnstored: boolean,
+): LocalRows<T> {
+  let run: SyncRun<T> | undefined
+  let shown = new Map<string, T>()
+  let stored: Map<string, T> = new Map()
+  /** Some rows are shown, and the others not yet asked for. */
+  let isPartial = false
+
+  const show = (changes: RowChanges<T>) => {
+    if (!run) return
+    applyChanges(shown, changes)
+    writeRows(run, changes)
+  }
+
+  async function load(current: SyncRun<T>): Promise<void> {
+    try {
+      const rows = ((await persistence?.load(id, schemaVersion, mode)) ?? []) as readonly T[]
+      if (run !== current) return
+      // Rows that were opened before stay the same to whoever compares them.
+      stored = new Map([...byId(rows), ...shown])
+      show(changesBetween(shown, stored))
+      current.markReady()
+    } catch (error) {
+      if (run === current) current.fail(error)
+    }
+  }
+
+  const collection = createCollection<T, string>({
+    id,
+    getKey: (row) => row.id,
+    gcTime: 0,
+    autoIndex: 'eager',
+    defaultIndexType: BasicIndex,
+    sync: {
+      rowUpdateMode: 'full',
+      sync(parameters) {
+        if (isDisposed()) return parameters.markReady()
+        run = parameters
+        shown = new Map()
+        if (!isPartial) void load(parameters)
+        return () => {
+          if (run === parameters) run = undefined
+        }
+      },
+    },
+  })
+  onDispose(() => collection.cleanup({ dependents: true }))
+
+  async function change(changes: RowChanges<T>): Promise<void> {
+    show(changes)
+    try {
+      await persistence?.write(id, schemaVersion, storedChange(changes))
+      applyChanges(stored, changes)
+    } catch (error) {
+      // A newer change of the same row stays.
+      const refused = [...changes].filter(([key, row]) => shown.get(key) === row && !(row && keepsUnstored))
+      show(new Map(refused.map(([key]) => [key, stored.get(key)])))
+      throw error
+    }
+  }
+
+  async function ready(): Promise<void> {
+    if (collection.status === 'error') return collection.reload()
+    if (isPartial && run) void load(run)
+    isPartial = false
+    await collection.preload()
+  }
+
+  async function removeWhere(matches: (row: T) => boolean): Promise<void> {
+    if (!isDisposed() && !collection.isReady()) await ready()
+    if (isDisposed()) return
+    const found = [...shown.values()].filter(matches)
+    if (found.length > 0) await change(new Map(found.map((row) => [row.id, undefined])))
+  }
+
+  /** Whether a save of these members would change nothing, here or on disk. */
+  const isStored = (row: Partial<T> & Rows.Row) =>
+    [shown, stored].every((rows) => {
+      const known = rows.get(row.id)
+      return known && Object.entries(row).every(([name, value]) => known[name as keyof T] === value)
+    })
+
+  return {
+    collection,
+    ready,
+    async open(ids) {
+      isPartial ||= !run
+      collection.startSyncImmediate()
+      const current = run
+      // What cannot be read here fails again in `ready`, which reports it.
+      const rows = (await persistence?.load(id, schemaVersion, mode, ids).catch(() => [])) ?? []
+      if (run === current && !collection.isReady()) show(byId(rows as readonly T[]))
+    },
+    removeWhere,
+    remove: (...ids) => removeWhere((row) => ids.includes(row.id)),
+    async save(row, isCurrent = () => true) {
+      // Without a wait where none is needed: the row shows before the caller goes on.
+      if (!isDisposed() && isCurrent() && !collection.isReady()) await ready()
+      if (isDisposed() || !isCurrent() || isStored(row)) return
+      await change(new Map([[row.id, { ...shown.get(row.id), ...plainRow(row) } as T]]))
+    },
+  }
+}
+
+interface ComputeViewRow extends Rows.Row {
+  readonly creation?: object | null
+  readonly choices?: object | null
+}
+
+interface AvatarKeyRow extends Rows.Row {
+  readonly agentId: string
+}
+
+interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
+  pages: Rows.PageRow
+  conversations: Rows.ConversationRow
+  accounts: Rows.ValueRow<Me>
+  selections: Rows.SelectionRow
+  drafts: Rows.DraftRecord
+  activity: Rows.ActivityRow
+  preferences: Rows.PreferencesRow
+  creationDrafts: Rows.CreationDraftRow
+  workspaces: Rows.WorkspaceViewRow
+  activityThreads: Rows.ActivityThreadsRow
+  activityPullRequests: Rows.ActivityPullRequestsRow
+  computeViews: ComputeViewRow
+  instructionsDrafts: Rows.InstructionsDraftRow
+  storeDrafts: Rows.ValueRow<unknown>
+  panelWidths: Rows.PanelWidthsRow
+  browserRecents: Rows.BrowserRecentsRow
+  remoteBrowserTabs: Rows.RemoteBrowserTabsRow
+  avatarKeys: AvatarKeyRow
+}
+
+export type LocalCollections = { readonly [Name in keyof LocalRowTypes]: LocalRows<LocalRowTypes[Name]> }
+
+export function createLocalCollections(context: CacheContext): LocalCollections {
+  const made = Object.entries(localTables).map(([name, [id, mode]]) => [
+    name,
+    // What the person has written must not vanish because the disk is full.
+    createLocalRows(context, id, mode, name === 'drafts'),
+  ])
+  return Object.fromEntries(made) as LocalCollections
+}

@@ -1,0 +1,49 @@
+import type { SubscriptionAction } from '../api/records.ts'
+import type { ControllerState } from './state.ts'
+import { platformBillingAction, updateSubscriptionsAndWait } from './subscription-change.ts'
+import type { WorkspaceController } from './types.ts'
+
+type PlanActions = Pick<WorkspaceController, 'usePlatformBilling' | 'reconnectPlan' | 'settlePlanRejection'>
+
+/** The ways out when an agent cannot answer on a personal plan. */
+export function createPlanActions(state: ControllerState, refresh: () => Promise<void>): PlanActions {
+  const { sidebar } = state.api
+
+  const settlePlanRejection: PlanActions['settlePlanRejection'] = (rejection) => {
+    const { planRejection, error } = state.getSnapshot()
+    if (rejection === null || planRejection !== rejection) return
+    state.publish({ planRejection: null, ...(error === rejection.error && { error: null }) })
+  }
+
+  async function run(
+    chooseAction: (organizationId: string, agentId: string, signal: AbortSignal) => Promise<SubscriptionAction>,
+  ): Promise<void> {
+    const { agentId } = state
+    const { organizationId, planRejection } = state.getSnapshot()
+    if (organizationId === null || agentId === null || state.planAction) return
+    // Closing the conversation aborts it.
+    const action = new AbortController()
+    const { signal } = action
+    state.planAction = action
+    try {
+      const input = await chooseAction(organizationId, agentId, signal)
+      await updateSubscriptionsAndWait({ api: sidebar, organizationId, agentId, input, signal })
+      signal.throwIfAborted()
+      settlePlanRejection(planRejection)
+      await refresh()
+    } catch (error) {
+      if (!signal.aborted) throw error
+    } finally {
+      if (state.planAction === action) state.planAction = null
+    }
+  }
+
+  return {
+    settlePlanRejection,
+    usePlatformBilling: () =>
+      run(async (organizationId, agentId, signal) =>
+        platformBillingAction(await sidebar.subscriptions(organizationId, agentId, signal)),
+      ),
+    reconnectPlan: () => run(async () => ({ action_name: 'reconnect' })),
+  }
+}

@@ -1,0 +1,187 @@
+import type { SessionSnapshot } from '#bridge/records.ts'
+import { errorText, TavApiError } from '#shared/api-error.ts'
+import { pause } from '#shared/clock.ts'
+import { cacheScopeKey, conversationKey } from '#shared/keys.ts'
+import { singleFlight } from '#shared/single-flight.ts'
+import type { Me } from '../api/records.ts'
+import { rosterPage } from '../cache/local-tables.ts'
+import { createCacheBridgePersistence } from '../cache/persistence.ts'
+import type { CachePersistence, WorkspaceCache } from '../cache/types.ts'
+import { createWorkspaceCache } from '../cache/workspace-cache.ts'
+import { startBackgroundSync } from './background-sync.ts'
+import { closeConversation } from './close-conversation.ts'
+import { detachCache } from './detach-cache.ts'
+import { saveQuietly } from './local-save.ts'
+import { loseAgent } from './lose-agent.ts'
+import type { NavigationLinkHandler } from './navigation-links.ts'
+import { emptyWorkspace } from './snapshot.ts'
+import type { ControllerState } from './state.ts'
+import type { ActivityRuntime, WorkspaceController } from './types.ts'
+
+type SignedIn = Extract<SessionSnapshot, { state: 'signed_in' }>
+
+const emptyRetryMs = 5000
+const noAgents = 'Could not load your agents.'
+
+const unseen: ActivityRuntime = { isForeground: () => false, onFocus: () => () => undefined }
+
+function every(callback: () => void, ms: number): () => void {
+  const timer = setInterval(callback, ms)
+  return () => clearInterval(timer)
+}
+
+const mayUseLocalAgents = (me: Me | undefined): boolean =>
+  me?.enabled_features?.includes('desktop_local_agents') ?? false
+
+/** Gives the workspace of a session: the old one is gone before anything of the new one is read. */
+export function createSessionFollower(
+  state: ControllerState,
+  selectAgent: WorkspaceController['selectAgent'],
+  links: Pick<NavigationLinkHandler, 'sessionChanged' | 'ready'>,
+): (session: SessionSnapshot) => Promise<void> {
+  const { api, bridge, options } = state
+
+  function persistenceOf(scopeKey: string): CachePersistence | undefined {
+    if (options.persistence) return options.persistence(scopeKey)
+    return bridge.cacheRequest ? createCacheBridgePersistence(bridge, scopeKey) : undefined
+  }
+
+  function startSync(cache: WorkspaceCache, userId: string, organizationId: string) {
+    const isCovered = (): boolean => {
+      const { creating, localSurface } = state.getSnapshot()
+      return creating || localSurface
+    }
+    const fillWorkspace = singleFlight(() => fillEmptyWorkspace(cache, userId))
+    return startBackgroundSync({
+      cache,
+      every: options.syncRuntime?.every ?? every,
+      readMarkers: (agentIds) => api.activity(organizationId, agentIds),
+      isCurrent: () => state.cache === cache,
+      selectedAgent: () => (isCovered() ? null : state.agentId),
+      visibleAgent() {
+        const { storeOpen, missionControlOpen, appsOpen, conversationId } = state.getSnapshot()
+        const isHidden = isCovered() || storeOpen || missionControlOpen || appsOpen || state.isObscured
+        return isHidden || conversationId !== 'main' ? null : state.agentId
+      },
+      activity: { bridge, userId, organizationId, runtime: options.activityRuntime ?? unseen },
+      pageChanged(page) {
+        if (page !== state.getSnapshot().page) state.publish({ page })
+      },
+      revoked: (agentId) => loseAgent(state, agentId),
+      failed(error) {
+        if (cache.agents.size > 0) return console.warn('Background agent sync failed', error)
+        state.publish({ error: noAgents })
+        void fillWorkspace()
+      },
+    })
+  }
+
+  async function readAccount(cache: WorkspaceCache, userId: string, isCurrent: () => boolean): Promise<void> {
+    try {
+      const me = await api.me()
+      if (!isCurrent()) return
+      state.publish({ me, localAgentsEnabled: me.id === userId && mayUseLocalAgents(me) })
+      saveQuietly(cache.saveAccount(me), 'Account')
+    } catch (error) {
+      if (!isCurrent()) return
+      const cached = cache.accounts.get('me')?.value
+      const isOutage = !(error instanceof TavApiError) || error.status >= 500
+      if (isOutage && mayUseLocalAgents(cached)) state.publish({ localAgentsEnabled: true })
+      else if (!cached) state.publish({ error: errorText(error, 'Could not load your account.') })
+    }
+  }
+
+  /** Without stored agents the person can do nothing, so the service is asked often until it answers. */
+  async function fillEmptyWorkspace(cache: WorkspaceCache, userId: string): Promise<void> {
+    const isOpen = () => state.cache === cache
+    const readAgents = () =>
+      cache.agents.utils.refetch({ throwOnError: true }).then(
+        () => true,
+        () => false,
+      )
+    do await pause(emptyRetryMs)
+    while (isOpen() && !(await readAgents()))
+    if (!isOpen()) return
+    const { me, creating, error } = state.getSnapshot()
+    if (error === noAgents) state.publish({ error: null })
+    if (!me) void readAccount(cache, userId, isOpen)
+    if (state.agentId === null && !creating) await selectAgent()
+  }
+
+  /**
+   * Whoever chose another agent before all rows were read has seen nothing of it yet. A draft that could not be read at
+   * first was not shown either, and the empty composer in its place must not be saved over it.
+   */
+  function showStored({ conversations, drafts }: WorkspaceCache, hadDrafts: boolean): void {
+    const { agentId, conversation } = state
+    const { conversationId } = state.getSnapshot()
+    const hasUnseenDraft = !hadDrafts && drafts.isReady()
+    if (agentId === null) return
+    if (!hasUnseenDraft && (conversation || !conversations.has(conversationKey(agentId, conversationId)))) return
+    if (hasUnseenDraft) state.agentId = null
+    void selectAgent(agentId, { conversationId, recordHistory: false })
+  }
+
+  async function openWorkspace(session: SignedIn, isCurrent: () => boolean): Promise<void> {
+    const { userId, organizationId } = session
+    if (organizationId === null) return
+    const persistence = persistenceOf(cacheScopeKey(userId, organizationId))
+    const cache = createWorkspaceCache({ api, organizationId, persistence })
+    state.cache = cache
+    // What cannot be read now is tried again below.
+    await cache.showLastView().catch(() => undefined)
+    if (!isCurrent()) return
+    const hadDrafts = cache.drafts.isReady()
+    const knownAgents = cache.agents.toArray
+    state.publish({
+      session,
+      data: cache,
+      organizationId,
+      me: cache.accounts.get('me')?.value ?? null,
+      page: cache.pages.get(rosterPage)?.value ?? null,
+    })
+    const isOpen = () => isCurrent() && state.cache === cache
+    const selected = selectAgent(cache.selections.get('workspace')?.agentId)
+    const account = readAccount(cache, userId, isOpen)
+    await options.whenIdle?.()
+    if (!isOpen()) return
+    try {
+      await cache.hydrate()
+    } catch (error) {
+      // The service has these rows too.
+      if (isOpen()) state.publish({ error: errorText(error, 'Local cache is unavailable.') })
+    }
+    if (!isOpen()) return
+    state.sync = startSync(cache, userId, organizationId)
+    // The service may have answered before anybody listened.
+    for (const { id } of knownAgents) if (!cache.agents.has(id)) loseAgent(state, id)
+    showStored(cache, hadDrafts)
+    await account
+    await selected
+    if (isCurrent()) links.ready()
+  }
+
+  return async (session) => {
+    const current = ++state.session
+    const isCurrent = (): boolean => state.session === current
+    state.selection++
+    closeConversation(state)
+    state.agentId = null
+    state.history.reset()
+    const detached = detachCache(state)
+    const isStart = state.getSnapshot().session.navigationGeneration === undefined
+    const hasWorkspace = session.state === 'signed_in' && session.organizationId !== null
+    // At the start the window shows the stored workspace at once, not an empty one for a moment before.
+    if (!isStart || !hasWorkspace) {
+      state.publish({ ...emptyWorkspace, session })
+      links.sessionChanged()
+    }
+    await detached
+    if (!isCurrent() || session.state !== 'signed_in') return
+    try {
+      await openWorkspace(session, isCurrent)
+    } catch (error) {
+      if (isCurrent()) state.publish({ session, error: errorText(error, 'Local cache is unavailable.') })
+    }
+  }
+}

@@ -1,0 +1,127 @@
+import { errorText, isApiStatus } from '#shared/api-error.ts'
+import { systemClock } from '#shared/clock.ts'
+import { mainConversation } from '#shared/keys.ts'
+import { createApiClient } from '../api/api-client.ts'
+import { joinParagraphs } from '../conversation/messages.ts'
+import { createAgentServices } from './agent-services.ts'
+import { closeConversation } from './close-conversation.ts'
+import { createComposer, isComposerLocked } from './composer.ts'
+import { createDeletion } from './deletion.ts'
+import { detachCache } from './detach-cache.ts'
+import { createFallbackRefresh } from './fallback-refresh.ts'
+import { loseAgent, type RefuseAgent } from './lose-agent.ts'
+import { createNavigationLinkHandler } from './navigation-links.ts'
+import { createOlderMessages } from './older-messages.ts'
+import { createConversationOpener } from './open-conversation.ts'
+import { createPlanActions } from './plan-actions.ts'
+import { createScreens } from './screens.ts'
+import { createSelection } from './selection.ts'
+import { createSend } from './send.ts'
+import { createSessionFollower } from './session.ts'
+import { closedScreens } from './snapshot.ts'
+import { createControllerState, type WorkspaceBridge } from './state.ts'
+import type { WorkspaceController, WorkspaceControllerOptions } from './types.ts'
+import type { HistoryStep } from './view-history.ts'
+
+/** The one holder of the page's state. It does nothing before `start`. */
+export function createWorkspaceController(
+  bridge: WorkspaceBridge,
+  options: WorkspaceControllerOptions = {},
+): WorkspaceController {
+  const api = createApiClient(bridge)
+  const deliveryClock = options.deliveryRuntime ?? systemClock
+  const { state, access } = createControllerState({ bridge, api, options, deliveryClock })
+
+  const composer = createComposer(state)
+  const send = createSend(state, composer.flushDraft, composer.setText)
+  const refused: RefuseAgent = (agentId, refusal) => {
+    const isThread = state.getSnapshot().conversationId !== mainConversation
+    if (!isThread || !isApiStatus(refusal, 404)) return loseAgent(state, agentId, refusal)
+    // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
+    return selectAgent(agentId, { conversationId: mainConversation, recordHistory: false })
+  }
+  const conversations = createConversationOpener(state, send, refused)
+  const fallback = createFallbackRefresh(state, conversations, refused)
+  const selectAgent = createSelection(state, conversations, fallback, refused)
+  const screens = createScreens(state)
+  const links = createNavigationLinkHandler({
+    bridge,
+    ready: () => state.cache !== null && state.getSnapshot().organizationId !== null,
+    organizationId: () => state.getSnapshot().organizationId,
+    owner: () => state.cache,
+    sessionGeneration: () => state.getSnapshot().session.navigationGeneration,
+    select: (agentId) => selectAgent(agentId, { conversationId: mainConversation }),
+    failed: (error) => state.publish({ ...closedScreens, creating: false, localCreation: false, error }),
+  })
+  const applySession = createSessionFollower(state, selectAgent, links)
+  let stopListening = (): void => undefined
+
+  async function startLinks(): Promise<void> {
+    try {
+      await links.start()
+    } catch (error) {
+      state.publish({ error: errorText(error, 'Could not open the conversation link.') })
+    }
+  }
+
+  function travel(step: HistoryStep): void {
+    const visit = state.history.move(step)
+    if (visit?.kind === 'local') screens.selectLocalAgent(visit.agentId, false)
+    else if (visit) void selectAgent(visit.agentId, { conversationId: visit.conversationId, recordHistory: false })
+  }
+
+  return {
+    ...access,
+    ...composer,
+    ...screens,
+    ...createDeletion(state, selectAgent),
+    ...createPlanActions(state, fallback.refresh),
+    ...createAgentServices(state),
+    send,
+    selectAgent,
+    refresh: fallback.refresh,
+    loadOlder: createOlderMessages(state),
+    goBack: () => travel(-1),
+    goForward: () => travel(1),
+    conversationClient: () => state.conversation?.client ?? null,
+    refreshUsage: () => void state.conversation?.usage.refresh(),
+    closeUsage: () => state.conversation?.usage.close(),
+    signIn: () => bridge.signIn(),
+    signUp: () => (bridge.signUp ?? bridge.signIn)(),
+    signOut: () => bridge.signOut(),
+
+    async start() {
+      void startLinks()
+      stopListening = bridge.onSession((session) => void applySession(session))
+      const { session } = state
+      const status = await bridge.status()
+      if (state.session === session) await applySession(status)
+    },
+
+    async dispose() {
+      state.selection++
+      state.session++
+      closeConversation(state)
+      state.isDisposed = true
+      stopListening()
+      links.dispose()
+      await detachCache(state)
+    },
+
+    async selectConversation(conversationId, result) {
+      const { agentId } = state
+      if (agentId !== null) await selectAgent(agentId, { conversationId })
+      const { conversationId: openId, error } = state.getSnapshot()
+      if (agentId === null || state.agentId !== agentId || openId !== conversationId || !state.conversation) {
+        throw new Error(error ?? 'Conversation could not be opened. Retry when connected.')
+      }
+      if (result === undefined) return
+      if (isComposerLocked(state)) {
+        const refusal = 'Finish confirming the pending message before bringing a result into this thread.'
+        state.publish({ error: refusal })
+        throw new Error(refusal)
+      }
+      composer.setComposer(agentId, (values) => ({ ...values, text: joinParagraphs([values.text, result]) }))
+    },
+  }
+}

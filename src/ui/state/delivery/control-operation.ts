@@ -1,0 +1,85 @@
+import { errorText } from '#shared/api-error.ts'
+import type { JsonObject } from '#shared/checks.ts'
+import { pause } from '#shared/clock.ts'
+import type { DeviceControlOperation } from '../api/records.ts'
+
+export interface LocalThreadResult {
+  readonly ok: boolean
+  readonly action?: string
+  readonly data?: JsonObject | null
+  readonly error?: string | null
+}
+
+/** Work for a coding thread on somebody's computer, which that computer carries out in its own time. */
+export interface ControlOperation extends DeviceControlOperation {
+  readonly action?: string
+  readonly provider?: string
+  /** Why it has not reached the computer. */
+  readonly delivery?: { readonly message: string } | null
+  readonly end?: {
+    readonly status: string
+    readonly can_dismiss?: boolean
+    readonly operation_id?: string
+  } | null
+  readonly result?: LocalThreadResult | null
+  readonly result_expired?: boolean | null
+}
+
+const readIntervalMs = 500
+const maxReads = 60
+
+const endActions: readonly unknown[] = ['threads.end', 'claude.threads.end']
+const releaseActions: readonly unknown[] = ['threads.release', 'claude.threads.release']
+const releasedStatuses: readonly unknown[] = ['closed', 'notLoaded', 'notSubscribed', 'unsubscribed']
+
+export function isControlOperationPending({ state, end }: ControlOperation): boolean {
+  return state === 'queued' || state === 'claimed' || (state === 'completed' && end?.status === 'cleanup_pending')
+}
+
+export function canDismissControlOperation({ end }: ControlOperation): boolean {
+  return end?.can_dismiss === true
+}
+
+export function isThreadEnded({ id, state, action, end }: ControlOperation): boolean {
+  return state === 'completed' && endActions.includes(action) && end?.operation_id === id && end.status === 'ended'
+}
+
+export function isThreadReleased({ state, action, result, result_expired: isExpired }: ControlOperation): boolean {
+  return (
+    state === 'completed' &&
+    !isExpired &&
+    releaseActions.includes(action) &&
+    result?.ok === true &&
+    result.action === action &&
+    releasedStatuses.includes(result.data?.status)
+  )
+}
+
+export function localControlErrorText(error: unknown): string {
+  return errorText(error, 'Local agent control is unavailable. Try again.')
+}
+
+export interface ControlOperationApi<Input> {
+  create(input: Input, signal: AbortSignal): Promise<DeviceControlOperation>
+  read(operation: DeviceControlOperation, signal: AbortSignal): Promise<DeviceControlOperation>
+}
+
+/** Follows an operation for about half a minute. What it gives may still be pending: the computer may be off. */
+export async function pollControlOperation<Input>(
+  input: Input,
+  api: ControlOperationApi<Input>,
+  signal: AbortSignal,
+  onState: (operation: DeviceControlOperation) => void,
+  wait: (signal: AbortSignal) => Promise<void> = (until) => pause(readIntervalMs, until),
+): Promise<DeviceControlOperation> {
+  signal.throwIfAborted()
+  let operation = await api.create(input, signal)
+  onState(operation)
+  for (let reads = 0; reads < maxReads && isControlOperationPending(operation); reads++) {
+    await wait(signal)
+    signal.throwIfAborted()
+    operation = await api.read(operation, signal)
+    onState(operation)
+  }
+  return operation
+}

@@ -1,4 +1,0 @@
-import ImageFigure from '@hugeicons/core-free-icons/Image01Icon'
-import { defineIcon } from '../../kit/icons/define-icon.tsx'
-
-export const ImageIcon = defineIcon(ImageFigure, 'Image')
