@@ -4,7 +4,9 @@ import { measureBridge } from './bench/bridge.ts'
 import { measureConversation } from './bench/conversation.ts'
 import { type Figure, type Group, printTable } from './bench/figures.ts'
 import { measureRecords } from './bench/records.ts'
+import { measureRest } from './bench/rest.ts'
 import { measureStart } from './bench/start.ts'
+import { measureStreaming } from './bench/streaming.ts'
 import { measureTranscript } from './bench/transcript.ts'
 import { measureWorkspace } from './bench/workspace.ts'
 
@@ -15,6 +17,8 @@ const groups: Readonly<Record<string, Group>> = {
   conversation: measureConversation,
   workspace: measureWorkspace,
   transcript: measureTranscript,
+  streaming: measureStreaming,
+  rest: measureRest,
 }
 
 const wanted = process.argv.slice(2)

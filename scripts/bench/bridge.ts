@@ -1,9 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import type { StandInService } from '../../service/create-service.ts'
 import { type Group, median, quantile } from './figures.ts'
+import { processorTime } from './processes.ts'
 import { onStage, type Stage } from './stage.ts'
 
 /** Not the one on screen, which would follow the events too. */
@@ -79,15 +79,6 @@ async function timeEvents({ service, application: { page } }: Stage): Promise<nu
   }
   await pause(500)
   return page.evaluate(() => (globalThis as unknown as PageGlobal).received)
-}
-
-/** Processor time of all threads of a process in milliseconds. */
-async function processorTime(pid: number): Promise<number> {
-  const threads = await readdir(`/proc/${pid}/task`)
-  const times = await Promise.all(
-    threads.map(async (thread) => Number.parseInt(await readFile(`/proc/${pid}/task/${thread}/schedstat`, 'utf8'))),
-  )
-  return times.reduce((sum, time) => sum + time, 0) / 1e6
 }
 
 /** After the sign-in the workspace loads what the person may open next; half a minute later the core frees memory. */

@@ -1,8 +1,10 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { chromium, type Page } from 'playwright-core'
+import { connectDevTools, type DevToolsSession } from '#platform/devtools/connection.ts'
+import { webSocketLink } from '#platform/devtools/websocket.ts'
 
 export interface Program {
   readonly path: string
@@ -21,11 +23,9 @@ export const application = (dataFolder: string, origin: string): Program => ({
   isThere: "'quillmar' in globalThis",
 })
 
-/** Starts a program with a window. Its page is looked at only once it stands: the look must not be part of the start. */
-export async function afterStart<Result>(
-  { path, args, env, isThere }: Program,
-  settleMs: number,
-  look: (page: Page) => Promise<Result>,
+async function whileRunning<Result>(
+  { path, args, env }: Program,
+  use: (address: string, child: ChildProcess) => Promise<Result>,
 ): Promise<Result> {
   const child = spawn(path, [...args, '--headless', '--remote-debugging-port=0'], {
     stdio: ['ignore', 'ignore', 'pipe'],
@@ -40,15 +40,99 @@ export async function afterStart<Result>(
       })
       child.once('exit', () => fail(new Error(`${path} ended before its window was there`)))
     })
-    await new Promise((done) => setTimeout(done, settleMs))
-    const browser = await chromium.connectOverCDP(address)
-    const page = browser.contexts()[0]!.pages()[0]!
-    await page.waitForFunction(isThere)
-    const result = await look(page)
-    await browser.close()
-    return result
+    return await use(address, child)
   } finally {
     child.kill('SIGINT')
     await ended
   }
+}
+
+/** Starts a program with a window. Its page is looked at only once it stands: the look must not be part of the start. */
+export const afterStart = <Result>(
+  program: Program,
+  settleMs: number,
+  look: (page: Page, pid: number) => Promise<Result>,
+): Promise<Result> =>
+  whileRunning(program, async (address, child) => {
+    await new Promise((done) => setTimeout(done, settleMs))
+    const browser = await chromium.connectOverCDP(address)
+    const page = browser.contexts()[0]!.pages()[0]!
+    await page.waitForFunction(program.isThere)
+    const result = await look(page, child.pid!)
+    await browser.close()
+    return result
+  })
+
+const field = 'fieldset[aria-label="Message composer"] :is(textarea:enabled, [contenteditable="true"])'
+
+/** Runs in the page: gives the message box the focus as soon as it is there. */
+const focusField = `new Promise((done) => {
+  const check = () => {
+    const field = document.querySelector('${field}')
+    if (!field) return
+    observer.disconnect()
+    field.focus()
+    done(true)
+  }
+  const observer = new MutationObserver(check)
+  observer.observe(document, { childList: true, subtree: true, attributes: true })
+  check()
+})`
+
+/** Runs in the page: settles with the time of the frame that shows the letter. */
+const letterShown = `new Promise((done) => {
+  const check = () => {
+    const field = document.querySelector('${field}')
+    if (!(field?.value ?? field?.textContent ?? '').includes('q')) return requestAnimationFrame(check)
+    requestAnimationFrame(() => setTimeout(() => done(performance.timeOrigin + performance.now())))
+  }
+  check()
+})`
+
+/** The page is loaded anew meanwhile, and takes what waits in it along. */
+async function evaluate(session: DevToolsSession, expression: string): Promise<unknown> {
+  for (;;) {
+    const answer = await session
+      .send<{ result: { value?: unknown } }>('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      .catch(() => null)
+    if (answer?.result.value !== undefined) return answer.result.value
+    await new Promise((done) => setTimeout(done, 5))
+  }
+}
+
+/** Time from the start of the program until a letter that was typed at once stands in the message box. */
+export async function typeFirstLetter(program: Program): Promise<number> {
+  const start = Date.now()
+  return whileRunning(program, async (address) => {
+    const connection = connectDevTools(await webSocketLink(address))
+    const { browser } = connection
+    let page: { readonly targetId: string } | undefined
+    while (!page) {
+      const { targetInfos } = await browser.send<{ targetInfos: { targetId: string; type: string }[] }>(
+        'Target.getTargets',
+      )
+      page = targetInfos.find(({ type }) => type === 'page')
+    }
+    const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
+      targetId: page.targetId,
+      flatten: true,
+    })
+    const session = connection.session(sessionId)
+    await evaluate(session, focusField)
+    const shown = evaluate(session, letterShown)
+    const press = async (key: string, code: string, more: object) => {
+      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, ...more })
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code })
+    }
+    await press('q', 'KeyQ', { text: 'q' })
+    const at = Number(await shown)
+    // The next start must not find it in the draft.
+    await press('Backspace', 'Backspace', { windowsVirtualKeyCode: 8 })
+    connection.close()
+    return at - start
+  })
 }

@@ -1,50 +1,119 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { findChromium } from '#platform/linux/find-chromium.ts'
 import { type Group, median } from './figures.ts'
-import { afterStart, application, type Program } from './fresh-start.ts'
+import { afterStart, application, type Program, typeFirstLetter } from './fresh-start.ts'
+import { treeMemory } from './processes.ts'
+import { onStage } from './stage.ts'
 
 const blankPage = 'data:text/html,<title>Bare</title><p>Bare'
 const isRoot = process.getuid?.() === 0
 const rounds = 5
 
-/** Time from the start of the program to the first paint of its page. */
-async function timeFirstPaint(program: Program): Promise<number> {
-  const start = Date.now()
-  const at = await afterStart(program, 1500, async (page) => {
-    const paint = await page.waitForFunction(() => {
-      const [first] = performance.getEntriesByName('first-paint')
-      return first && performance.timeOrigin + first.startTime
-    })
-    return Number(await paint.jsonValue())
-  })
-  return at - start
+/** What an earlier script of the page told, as the time of this machine. */
+interface Moments {
+  readonly painted: number
+  /** The first frame with the largest text of the page so far. */
+  readonly readable: number
+  readonly scriptBytes: number
 }
 
-export const measureStart: Group = async (report) => {
-  const folder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
-  const noSandbox = isRoot ? ['--no-sandbox'] : []
-  const bare = {
-    path: findChromium(),
-    args: [`--app=${blankPage}`, `--user-data-dir=${join(folder, 'bare')}`, '--no-first-run', ...noSandbox],
-    isThere: 'true',
-  }
-  // Nobody signs in here.
-  const ours = application(join(folder, 'ours'), 'http://127.0.0.1:9')
-  const times: { bare: number; ours: number }[] = []
-  try {
-    // The first round only fills the profiles.
-    for (let round = 0; round <= rounds; round++)
-      times.push({ bare: await timeFirstPaint(bare), ours: await timeFirstPaint(ours) })
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
-  const counted = times.slice(1)
-  report({
-    name: 'Start to first paint, against a bare window',
-    measured: median(counted.map((time) => time.ours)) / median(counted.map((time) => time.bare)),
-    limit: 1.3,
-    unit: 'times',
+/** Runs in the page, long after its start. */
+const readMoments = (page: Page): Promise<Moments> =>
+  page.evaluate(async () => {
+    type Paint = PerformanceEntry & { readonly paintTime: number; readonly element: Element | null }
+    const contents = await new Promise<PerformanceEntryList>((report) => {
+      new PerformanceObserver((list) => report(list.getEntries())).observe({
+        type: 'largest-contentful-paint',
+        buffered: true,
+      })
+    })
+    const [firstPaint] = performance.getEntriesByName('first-paint') as unknown as readonly Paint[]
+    const workspace = (contents as unknown as readonly Paint[]).find(({ element }) =>
+      element?.closest('[role="region"][aria-label="Conversation"]'),
+    )
+    const readable = (workspace ?? firstPaint!).paintTime
+    const scripts = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(
+      ({ name, startTime }) => name.endsWith('.js') && startTime <= readable,
+    )
+    return {
+      painted: performance.timeOrigin + firstPaint!.paintTime,
+      readable: performance.timeOrigin + readable,
+      scriptBytes: scripts.reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0),
+    }
   })
+
+async function timeStart(program: Program) {
+  const start = Date.now()
+  let memory = 0
+  const moments = await afterStart(program, 3000, async (page, pid) => {
+    const found = await readMoments(page)
+    memory = await treeMemory(pid)
+    return found
+  })
+  return { painted: moments.painted - start, readable: moments.readable - start, memory, bytes: moments.scriptBytes }
 }
+
+/** Each round starts a bare window and the application, since the machine may be quicker or slower a minute later. */
+export const measureStart: Group = (report) =>
+  onStage({ messages: 80 }, async ({ origin, application: first }) => {
+    await first.page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
+    // For the rest of the first synchronisation, which a later start finds in the file.
+    await first.page.waitForTimeout(5000)
+    await first.quit()
+    const folder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
+    const bare: Program = {
+      path: findChromium(),
+      args: [
+        `--app=${blankPage}`,
+        `--user-data-dir=${join(folder, 'bare')}`,
+        '--no-first-run',
+        ...(isRoot ? ['--no-sandbox'] : []),
+      ],
+      isThere: 'true',
+    }
+    const ours = application(first.dataFolder, origin)
+    type Times = Awaited<ReturnType<typeof timeStart>>
+    const times: { bare: Times; ours: Times; letter: number }[] = []
+    try {
+      // The first round only fills the profiles.
+      for (let round = 0; round <= rounds; round++)
+        times.push({ bare: await timeStart(bare), ours: await timeStart(ours), letter: await typeFirstLetter(ours) })
+    } finally {
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    }
+    const counted = times.slice(1)
+    const of = (pick: (round: (typeof times)[number]) => number) => median(counted.map(pick))
+    const barePaint = of((round) => round.bare.painted)
+    const besideBare = (name: string, measured: number, limit: number) =>
+      report({ name, measured: measured / barePaint, limit, unit: 'times' })
+    besideBare(
+      'Start to first paint, against a bare window',
+      of((round) => round.ours.painted),
+      1.3,
+    )
+    besideBare(
+      '… to the cached roster and conversation',
+      of((round) => round.ours.readable),
+      1.3,
+    )
+    besideBare(
+      '… to a letter typed in the message box',
+      of((round) => round.letter),
+      1.4,
+    )
+    report({
+      name: 'Memory of the signed-in application, against a bare window',
+      measured: of((round) => round.ours.memory) / of((round) => round.bare.memory),
+      limit: 1.5,
+      unit: 'times',
+    })
+    report({
+      name: 'Script that the first frame of the workspace needs',
+      measured: of((round) => round.ours.bytes) / 1e6,
+      limit: 0.8,
+      unit: 'MB',
+    })
+  })

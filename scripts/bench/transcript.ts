@@ -4,17 +4,14 @@ import type { StandInService } from '../../service/create-service.ts'
 import { type Group, median, quantile } from './figures.ts'
 import { installRowCounter } from './row-counter.ts'
 import { onStage } from './stage.ts'
+import { loadOlder, pageSize, rows } from './transcript-page.ts'
 
 const agent = 'agent_juniper'
-const pageSize = 500
 const messageCount = 5000
 const ticks = 60
 const tickMs = 50
 
 type PageGlobal = { countRows(): number | null; stopCountingRows(): void }
-
-const transcript = (page: Page) => page.getByRole('region', { name: 'Conversation', exact: true })
-const rows = (page: Page) => transcript(page).locator('[data-message-id]')
 
 let runs = 0
 
@@ -88,34 +85,6 @@ async function countStreamedRows(page: Page, service: StandInService): Promise<n
   })
   await page.evaluate(() => (globalThis as unknown as PageGlobal).stopCountingRows())
   return most
-}
-
-/** The row at the top of what is read, or where the row with this id stands now. */
-const placeOfRow = (page: Page, id: string | null) =>
-  transcript(page).evaluate((region, wanted) => {
-    const { top } = region.getBoundingClientRect()
-    const row = [...region.querySelectorAll('[data-message-id]')].find((each) =>
-      wanted ? each.getAttribute('data-message-id') === wanted : each.getBoundingClientRect().top > top + 50,
-    )!
-    return { id: row.getAttribute('data-message-id'), top: row.getBoundingClientRect().top }
-  }, id)
-
-/** Goes up until the page before the loaded ones arrives; gives how far the row being read has moved by that. */
-async function loadOlder(page: Page, service: StandInService): Promise<number> {
-  const loaded = await rows(page).count()
-  service.faults.set({ requests: [{ on: `GET ${agent}/orlet`, do: 'slow', ms: 800, times: 1 }] })
-  for (;;) {
-    await transcript(page).evaluate((region) => (region.scrollTop = 700))
-    await transcript(page).hover()
-    await page.mouse.wheel(0, -100)
-    await pause(300)
-    const before = await placeOfRow(page, null)
-    for (let waited = 0; waited < 5000 && (await rows(page).count()) === loaded; waited += 50) await pause(50)
-    // On a busy machine the wheel may be overheard.
-    if ((await rows(page).count()) === loaded) continue
-    await pause(500)
-    return Math.abs((await placeOfRow(page, before.id)).top - before.top)
-  }
 }
 
 export const measureTranscript: Group = (report) =>

@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core'
 import { type Group, median } from './figures.ts'
-import { afterStart, application as program } from './fresh-start.ts'
 import { onStage } from './stage.ts'
 
 const messageCount = 80
@@ -41,22 +40,6 @@ async function openAgent(page: Page, name: string): Promise<void> {
   await page.waitForTimeout(300)
 }
 
-/** From the first paint to the first frame that shows more than a colour. */
-const timeCachedView = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
-    const [first] = await new Promise<PerformanceEntryList>((report) => {
-      const observer = new PerformanceObserver((list) => report(list.getEntries()))
-      observer.observe({ type: 'largest-contentful-paint', buffered: true })
-    })
-    const { element, paintTime } = first as unknown as { element: Element | null; paintTime: number }
-    const isCachedView =
-      document.querySelector('ul[aria-label="Agents"]') &&
-      element?.closest('[role="region"][aria-label="Conversation"]')
-    if (!isCachedView) throw new Error('Something else was shown before the conversation')
-    const [paint] = performance.getEntriesByName('first-paint') as unknown as readonly { paintTime: number }[]
-    return paintTime - paint!.paintTime
-  })
-
 async function timeClick(page: Page, name: string, text: string): Promise<number> {
   const wanted = JSON.stringify({ text, agents: 1 })
   const time = page.evaluate<number>(`new Promise((resolve) => {
@@ -68,8 +51,7 @@ async function timeClick(page: Page, name: string, text: string): Promise<number
 }
 
 export const measureWorkspace: Group = (report) =>
-  onStage({ agents: 500, messages: messageCount }, async ({ service, origin, application }) => {
-    const { page } = application
+  onStage({ agents: 500, messages: messageCount }, async ({ service, application: { page } }) => {
     const [long, short] = service.state.organizations[0]!.agents
     const lastText = long!.conversations.get('main')!.messages.findLast(({ text }) => text.startsWith('Question'))!.text
     await openAgent(page, short!.name)
@@ -80,18 +62,4 @@ export const measureWorkspace: Group = (report) =>
       await openAgent(page, short!.name)
     }
     report({ name: 'Click on an agent to its cached conversation', measured: median(clicks), limit: 100, unit: 'ms' })
-
-    await openAgent(page, long!.name)
-    // For the rest of the first synchronisation, which a later start finds in the file.
-    await page.waitForTimeout(2000)
-    await application.quit()
-    const starts: number[] = []
-    for (let round = 0; round < 6; round++)
-      starts.push(await afterStart(program(application.dataFolder, origin), 3000, timeCachedView))
-    report({
-      name: 'First paint to the cached roster and conversation',
-      measured: median(starts),
-      limit: 150,
-      unit: 'ms',
-    })
   })
