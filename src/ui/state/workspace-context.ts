@@ -1,6 +1,6 @@
 import { createContext, use, useSyncExternalStore } from 'react'
-import type { ApiClient } from '#ui/state/api/api-client.ts'
-import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import type { ApiClient } from './api/api-client.ts'
+import type { WorkspaceController, WorkspaceSnapshot } from './controller/types.ts'
 
 export interface WorkspaceAccess {
   readonly workspace: WorkspaceController

@@ -3,7 +3,7 @@ import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import type { IconName } from '#ui/base/kit/icons/registry.ts'
 import { shortcutKeys } from '../shortcuts.ts'
-import type { InspectorViewKey } from '../side-panel/inspector-views.ts'
+import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 
 export interface CommandItem {
   readonly id: string

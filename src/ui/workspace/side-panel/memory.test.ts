@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseInspectorView } from './inspector-views.ts'
+import { parseInspectorView } from '#ui/agent/panel/views.ts'
 import { createSidePanelStore, parseSidePanelEntries } from './memory.ts'
 
 const closed = { open: false, tab: 'threads' } as const

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { isObject } from '#shared/checks.ts'
-import { defaultInspectorView, type InspectorViewKey, parseInspectorView } from './inspector-views.ts'
+import { defaultInspectorView, type InspectorViewKey, parseInspectorView } from '#ui/agent/panel/views.ts'
 
 /** How the person left the side panel of one agent. */
 export interface SidePanelState<Tab extends string = InspectorViewKey> {
@@ -113,7 +113,7 @@ export function createSidePanelStore<Tab extends string>({
   }
 }
 
-const closedPanel: SidePanelState = { open: false, tab: defaultInspectorView }
+export const closedPanel: SidePanelState = { open: false, tab: defaultInspectorView }
 
 function pageStorage(): Storage | null {
   try {

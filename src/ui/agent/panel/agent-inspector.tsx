@@ -1,0 +1,62 @@
+import { type ReactNode, Suspense } from 'react'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { usePanelHost } from './panel-host.ts'
+import { AgentPanelTabs } from './panel-tabs.tsx'
+import { panelViews } from './panel-views.ts'
+import { focusSetupRow, setupViewTransitions, SetupViewHeader } from './setup-list.tsx'
+import { isSetupView, setupViews } from './setup-views.ts'
+import { type InspectorViewKey, panelTabsState, type RememberedViews } from './views.ts'
+
+export interface AgentInspectorProps {
+  view: InspectorViewKey
+  remembered: RememberedViews
+}
+
+/** The side panel of one agent. */
+export function AgentInspector({ view, remembered }: AgentInspectorProps) {
+  const { agent, showView, close } = usePanelHost()
+  const state = panelTabsState(view, (each) => panelViews[each] !== undefined)
+  const View = state.view && panelViews[state.view]
+  return (
+    <>
+      <VisuallyHidden as="h2" id={`agent-inspector-title-${agent.id}`}>
+        {agent.name}
+      </VisuallyHidden>
+      <AgentPanelTabs state={state} remembered={remembered} onShow={showView} onClose={close}>
+        {View && (
+          <SetupFrame key={agent.id} view={state.view!}>
+            <ErrorBoundary key={state.view} title="This view couldn’t open">
+              <Suspense fallback={<LoadingView />}>
+                <View />
+              </Suspense>
+            </ErrorBoundary>
+          </SetupFrame>
+        )}
+      </AgentPanelTabs>
+    </>
+  )
+}
+
+const LoadingView = () => (
+  <Text as="div" role="status" tone="muted" className="grid min-h-40 place-items-center">
+    Loading panel…
+  </Text>
+)
+
+/** Gives a view of Setup the way back to the list that it was opened from. */
+function SetupFrame({ view, children }: { view: InspectorViewKey; children: ReactNode }) {
+  const { agent, showView } = usePanelHost()
+  if (!isSetupView(view)) return children
+  const back = () => {
+    showView('setup')
+    focusSetupRow(agent.id, view)
+  }
+  return (
+    <div key={view} className={mergeClassNames('flex flex-col gap-4', setupViewTransitions.forward)}>
+      <SetupViewHeader title={setupViews[view].title} onBack={back} />
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,30 @@
+import { createContext, use } from 'react'
+import type { AgentSummary } from '#ui/state/api/records.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
+import type { InspectorViewKey } from './views.ts'
+
+/** What the views of the side panel stand on. The workspace gives it; it stays the same object while nothing changed. */
+export interface PanelHost {
+  readonly data: WorkspaceCache
+  readonly organizationId: string
+  readonly agent: AgentSummary
+  /** The conversation that is open beside the panel. */
+  readonly conversationId: string
+  showView(view: InspectorViewKey): void
+  close(): void
+  /** Opens the conversation in the centre and gives it the focus. */
+  openConversation(conversationId: string): void
+  openLink(url: string): void
+  /** Adds the text to what is written in the composer. */
+  tryInComposer(text: string): void
+}
+
+const PanelHostContext = createContext<PanelHost | null>(null)
+
+export const PanelHostProvider = PanelHostContext.Provider
+
+export function usePanelHost(): PanelHost {
+  const host = use(PanelHostContext)
+  if (!host) throw new Error('The side panel is missing')
+  return host
+}

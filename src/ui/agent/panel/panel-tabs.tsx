@@ -1,0 +1,93 @@
+import type { ReactNode } from 'react'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { focusOutline } from '#ui/base/kit/core/states.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { X } from '#ui/base/kit/icons/registry.ts'
+import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
+import { Tab, Tabs, TabsList, TabsPanel } from '#ui/base/kit/tabs.tsx'
+import {
+  fullHeightInspectorViews,
+  type InspectorGroup,
+  inspectorGroupLabels,
+  inspectorViewLabels,
+  type InspectorViewKey,
+  type PanelTabsState,
+  type RememberedViews,
+  viewOfGroup,
+} from './views.ts'
+
+export interface AgentPanelTabsProps {
+  state: PanelTabsState
+  remembered: RememberedViews
+  /** Stands above the view. */
+  notice?: ReactNode
+  onShow: (view: InspectorViewKey) => void
+  onClose: () => void
+  children: ReactNode
+}
+
+/** The frame of the side panel: tabs, the views of the chosen tab, and one view. */
+export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, children }: AgentPanelTabsProps) {
+  const { groups, group, view, chips } = state
+  const content = (
+    <>
+      {notice}
+      {children}
+    </>
+  )
+  return (
+    <Tabs
+      variant="chip"
+      value={group}
+      onValueChange={(next: InspectorGroup) => onShow(viewOfGroup(next, remembered))}
+      className="h-full"
+    >
+      <div className="flex h-14 shrink-0 items-center gap-2 px-3">
+        <TabsList aria-label="Agent workspace" className="flex-1">
+          {groups.map((each) => (
+            <Tab key={each} value={each} className="h-control-sm cursor-pointer px-2.5 text-ui-compact">
+              {inspectorGroupLabels[each]}
+            </Tab>
+          ))}
+        </TabsList>
+        <IconButton icon={X} label="Close side panel" size="compact" onClick={onClose} />
+      </div>
+      {chips.length > 0 && (
+        <nav aria-label={inspectorGroupLabels[group]} className="-mt-1 flex h-8 shrink-0 gap-0.5 overflow-x-auto px-3">
+          {chips.map((each) => (
+            <ViewChip key={each} isShown={each === view} onClick={() => onShow(each)}>
+              {inspectorViewLabels[each]}
+            </ViewChip>
+          ))}
+        </nav>
+      )}
+      <TabsPanel key={group} value={group} className="flex flex-col">
+        {view && fullHeightInspectorViews.has(view) ? (
+          <div className="flex min-h-0 flex-1 flex-col">{content}</div>
+        ) : (
+          // Another view begins at its top.
+          <ScrollArea key={view} autoHide className="flex-1" contentClassName="px-3 pb-3">
+            {content}
+          </ScrollArea>
+        )}
+      </TabsPanel>
+    </Tabs>
+  )
+}
+
+function ViewChip({ isShown, onClick, children }: { isShown: boolean; onClick: () => void; children: ReactNode }) {
+  return (
+    <button
+      type="button"
+      aria-current={isShown || undefined}
+      onClick={onClick}
+      className={mergeClassNames(
+        'flex h-6 shrink-0 cursor-pointer items-center rounded-full px-2.5 text-ui-sm font-medium text-fg-muted transition-colors duration-hover hover:text-fg motion-reduce:transition-none',
+        isShown && 'text-fg inset-ring inset-ring-line-strong',
+        focusOutline,
+      )}
+    >
+      {children}
+    </button>
+  )
+}

@@ -1,0 +1,25 @@
+import { createContext, use } from 'react'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { sidePanelKey } from '../scope.ts'
+import { useShell } from '../workspace-context.ts'
+import { useSidePanelState } from './memory.ts'
+import { canShowSidePanel, type SidePanel } from './side-panel.ts'
+
+const SidePanelContext = createContext<SidePanel | null>(null)
+
+export const SidePanelProvider = SidePanelContext.Provider
+
+export function useSidePanel(): SidePanel {
+  const panel = use(SidePanelContext)
+  if (!panel) throw new Error('The side panel is missing')
+  return panel
+}
+
+const hasViews = Object.keys(panelViews).length > 0
+
+/** Null while no agent has a panel to show. */
+export function useSidePanelView() {
+  const state = useSidePanelState(useShell((snapshot) => sidePanelKey(snapshot)))
+  const canShow = useShell(canShowSidePanel)
+  return canShow && hasViews ? state : null
+}

@@ -1,0 +1,51 @@
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import { inspectorGroupOf, type InspectorViewKey, type RememberedViews } from '#ui/agent/panel/views.ts'
+import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import { sidePanelKey } from '../scope.ts'
+import { closedPanel, type SidePanelState, type SidePanelStore } from './memory.ts'
+
+/** The side panel of whichever agent is shown. Each agent has its own state, which outlives the application. */
+export interface SidePanel {
+  /** The view that was last open in each tab. */
+  readonly remembered: ReadableStore<RememberedViews>
+  /** Without `agentId`, for the agent that is shown. */
+  open(agentId?: string): void
+  close(): void
+  /** Chooses the view, whether or not the panel is open. */
+  showView(view: InspectorViewKey, agentId?: string): void
+}
+
+/** Whether there is an agent and room for its panel: no large screen covers the conversation. */
+export function canShowSidePanel(snapshot: WorkspaceSnapshot): boolean {
+  const { page, data, organizationId } = snapshot
+  const isCovered =
+    snapshot.creating ||
+    snapshot.storeOpen ||
+    snapshot.missionControlOpen ||
+    snapshot.appsOpen ||
+    snapshot.localSurface ||
+    snapshot.starting
+  return !isCovered && data !== null && organizationId !== null && Boolean(page?.selected_agent)
+}
+
+export function createSidePanel(
+  workspace: Pick<WorkspaceController, 'getShellSnapshot'>,
+  store: SidePanelStore,
+): SidePanel {
+  const remembered = createSnapshotStore<RememberedViews>({})
+
+  function remember(change: Partial<SidePanelState>, agentId?: string): void {
+    const key = sidePanelKey(workspace.getShellSnapshot(), agentId)
+    if (key) store.remember(key, change, closedPanel)
+  }
+
+  return {
+    remembered,
+    open: (agentId) => remember({ open: true }, agentId),
+    close: () => remember({ open: false }),
+    showView(tab, agentId) {
+      remember({ tab }, agentId)
+      remembered.set({ ...remembered.getSnapshot(), [inspectorGroupOf(tab)]: tab })
+    },
+  }
+}

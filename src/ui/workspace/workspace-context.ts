@@ -1,0 +1,1 @@
+export * from '#ui/state/workspace-context.ts'
