@@ -4,6 +4,7 @@ import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { RotateCw, X } from '#ui/base/kit/icons/registry.ts'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import { fileIcon } from './file-icon.ts'
 
 /** A file chosen through the desktop's own dialog. */
@@ -123,9 +124,7 @@ function Chip({ name, picture, progress, hasFailed = false, error, locked, onRet
       <span className={mergeClassNames('grid size-6 shrink-0 place-items-center rounded-ui-xs', tone)}>
         <Icon icon={icon} size="sm" />
       </span>
-      <span dir="auto" className="max-w-50 min-w-0 truncate">
-        {name}
-      </span>
+      <WrittenText className="max-w-50">{name}</WrittenText>
       {detail && (
         <span className={mergeClassNames('shrink-0 tabular-nums', hasFailed ? 'text-tone-danger' : 'text-fg-muted')}>
           {detail}

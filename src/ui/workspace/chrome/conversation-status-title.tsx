@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import type { ConnectionState } from '#ui/state/conversation/types.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 
 export interface ConversationStatusTitleProps {
   name: string
@@ -45,21 +46,20 @@ export function ConversationStatusTitle({ name, ...state }: ConversationStatusTi
     >
       {/* The heading has told the name already, and the line below tells the rest. */}
       {texts.map((text, index) => (
-        <span
+        <WrittenText
           key={index}
           aria-hidden
-          dir="auto"
           className={mergeClassNames(
             // The shown one gives the width until it is known.
             index === shown ? 'relative' : 'absolute inset-x-0 top-0',
-            'block truncate text-start transition-[translate,opacity] duration-move ease-ui-out motion-reduce:transition-none',
+            'block text-start transition-[translate,opacity] duration-move ease-ui-out motion-reduce:transition-none',
             index > 0 && 'text-fg-muted',
             index < shown && '-translate-y-full opacity-0',
             index > shown && 'translate-y-full opacity-0',
           )}
         >
           <span ref={index === shown ? shownText : undefined}>{text}</span>
-        </span>
+        </WrittenText>
       ))}
       <VisuallyHidden role="status">{shown >= 2 ? texts[shown] : ''}</VisuallyHidden>
     </span>

@@ -5,6 +5,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import { DraftIcon } from './draft-icon.ts'
 
 /** What makes an element of the roster a row; the rename field takes the same place. */
@@ -65,13 +66,9 @@ export function AgentRosterRow({
       </span>
       <span className="flex min-w-0 flex-1 flex-col group-data-collapsed/navigation:sr-only">
         <span className="flex h-5 items-center gap-1.5">
-          {/* A long name keeps its beginning, whichever way it is written. */}
-          <span
-            dir="auto"
-            className={mergeClassNames('min-w-0 flex-1 truncate text-left font-medium', isAway && 'text-fg-muted')}
-          >
+          <WrittenText className={mergeClassNames('flex-1 font-medium', isAway && 'text-fg-muted')}>
             {agent.name}
-          </span>
+          </WrittenText>
           {hasDraft && (
             <span title="Unsent draft" className="text-fg-muted">
               <Icon icon={DraftIcon} size="sm" />

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import type { RosterRow } from '#ui/state/cache/rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useHasUnsentDraft } from './live-marks.ts'
@@ -65,11 +66,11 @@ function SecondLine({
   return (
     <>
       {runningThreads > 0 && !status && <DotGridSpinner />}
-      <span dir="auto" className="truncate">
+      <WrittenText>
         {status && <span className={mergeClassNames(status === 'Setup failed' && 'text-tone-danger')}>{status}</span>}
         {status && activity && !repeatsStatus && ' · '}
         {!repeatsStatus && activity}
-      </span>
+      </WrittenText>
     </>
   )
 }

@@ -9,6 +9,7 @@ import {
 } from 'lexical'
 import type { ReactNode } from 'react'
 import { MentionMark, type MentionRecord } from './mention-mark.tsx'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 
 const recordState = createState('agent', { parse: (value) => value as MentionRecord })
 
@@ -73,9 +74,7 @@ function MentionChip({ record }: { record: MentionRecord }) {
       className="my-px inline-flex h-5.5 max-w-full items-center gap-1 rounded-sm bg-selected ps-[3px] pe-1.5 align-top text-ui-md font-medium select-none"
     >
       <MentionMark record={record} sizeClass="size-4" />
-      <span dir="auto" className="truncate">
-        {record.name}
-      </span>
+      <WrittenText>{record.name}</WrittenText>
     </span>
   )
 }

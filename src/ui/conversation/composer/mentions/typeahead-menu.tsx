@@ -5,6 +5,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { Cloud, Globe, Laptop, Sparkles, Terminal } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import { MentionMark } from './mention-mark.tsx'
 import type { TriggerPrefix } from './trigger.ts'
 
@@ -58,14 +59,10 @@ function SuggestionRow({
       <span className="grid size-5 shrink-0 place-items-center text-fg-muted">
         <SuggestionMark suggestion={suggestion} />
       </span>
-      <span dir="auto" className="max-w-3/5 shrink-0 truncate font-medium">
+      <WrittenText className="max-w-3/5 shrink-0 font-medium">
         {agent || integration || source === 'browser' ? display_name : prefix + name}
-      </span>{' '}
-      {!onlyRepeatsName && (
-        <span dir="auto" className="min-w-0 truncate text-ui-compact text-fg-muted">
-          {description}
-        </span>
-      )}
+      </WrittenText>{' '}
+      {!onlyRepeatsName && <WrittenText className="text-ui-compact text-fg-muted">{description}</WrittenText>}
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { memo, useLayoutEffect } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import type { ArrangedRow } from '../model/arrange-rows.ts'
 import type { TranscriptRow as RowRecord } from '../model/rows.ts'
 import { isOptimistic } from '../model/senders.ts'
@@ -54,9 +55,7 @@ function PlacedRow({ item }: { item: ArrangedRow }) {
         <>
           <span className="row-span-2 size-7 *:size-full">{agent.avatar}</span>
           <MessageHeader title={agent.title}>
-            <span dir="auto" className="truncate">
-              {agent.name}
-            </span>
+            <WrittenText>{agent.name}</WrittenText>
           </MessageHeader>
         </>
       )}
