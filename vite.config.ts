@@ -1,6 +1,4 @@
 import { resolve } from 'node:path'
-import tailwindcss from '@tailwindcss/vite'
-import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { pageBuild } from './vite.shared.ts'
 
@@ -41,7 +39,7 @@ export default defineConfig({
   ...pageBuild,
   root: resolve(import.meta.dirname, 'src/ui'),
   publicDir: false,
-  plugins: [react(), tailwindcss(), filesLast],
+  plugins: [...pageBuild.plugins, filesLast],
   build: {
     ...pageBuild.build,
     outDir: resolve(buildFolder, 'ui'),

@@ -1,6 +1,4 @@
 import { resolve } from 'node:path'
-import tailwindcss from '@tailwindcss/vite'
-import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { pageBuild } from './vite.shared.ts'
 
@@ -8,5 +6,4 @@ export default defineConfig({
   ...pageBuild,
   root: resolve(import.meta.dirname, 'src/ui/gallery'),
   publicDir: false,
-  plugins: [react(), tailwindcss()],
 })

@@ -1,7 +1,6 @@
-import tailwindcss from '@tailwindcss/vite'
-import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { iconModules } from './scripts/vite/icon-modules.ts'
 import { pageBuild } from './vite.shared.ts'
 
 const chromium = process.env.QUILLMAR_CHROMIUM ?? '/usr/bin/chromium'
@@ -10,6 +9,7 @@ export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [iconModules],
         test: {
           name: 'node',
           include: ['{src,service,scripts}/**/*.test.ts'],
@@ -20,7 +20,6 @@ export default defineConfig({
       },
       {
         ...pageBuild,
-        plugins: [react(), tailwindcss()],
         // Found up front: a package met in the middle of a run would reload every open test.
         optimizeDeps: { entries: ['src/ui/**/*.{ts,tsx}'] },
         test: {

@@ -68,6 +68,21 @@ test('choosing dark on a light desktop colours everything dark', () => {
   expect(computed('var(--lightningcss-light, #fafafa) var(--lightningcss-dark, #171717)')).toEqual([250, 250, 250, 255])
 })
 
+test('whatever colours are picked, text can be seen, also beside the page', () => {
+  const { store } = start()
+  store.setMode('light')
+  store.setColor('light', 'foreground', '#fafafa')
+  expect(computed('var(--color-fg)')).toEqual([23, 23, 23, 255])
+
+  store.setColor('light', 'sidebar', '#101828')
+  const sidebar = document.body.appendChild(document.createElement('div'))
+  sidebar.className = 'desktop-sidebar'
+  expect(getComputedStyle(sidebar).getPropertyValue('--color-fg')).toBe('#ffffff')
+  store.setColor('light', 'sidebar', '#ffffff')
+  expect(getComputedStyle(sidebar).getPropertyValue('--color-fg')).toBe('#171717')
+  sidebar.remove()
+})
+
 test('only the latest change tells whether the window followed', async () => {
   const calls: (PromiseWithResolvers<void> & { appearance: WindowAppearance })[] = []
   const { store, applier } = start((appearance) => {

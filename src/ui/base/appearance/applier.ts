@@ -1,8 +1,7 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
-import { deriveCompatVariables } from './compat-variables.ts'
 import type { StyleVariable } from './glass-variables.ts'
-import { colorTokenVariables, type ColorTokens, derivePalette } from './palette.ts'
+import { paletteVariables, sidebarVariables, withVisibleText } from './palette-variables.ts'
 import type { Scheme, ThemePalette } from './presets.ts'
 import type { AppearanceStore } from './store.ts'
 
@@ -38,12 +37,6 @@ const schemeSwitchVariables = {
   ],
 } as const satisfies Record<Scheme, readonly StyleVariable[]>
 
-function paletteVariables(palette: ThemePalette): StyleVariable[] {
-  const tokens = derivePalette(palette)
-  const names = Object.entries(colorTokenVariables) as [keyof ColorTokens, string][]
-  return [...deriveCompatVariables(palette), ...names.map(([key, name]) => [name, tokens[key]] as const)]
-}
-
 /** Makes a change of colours at once, where every element would otherwise fade in its own time. */
 function withoutTransitions(change: () => void): void {
   const still = new CSSStyleSheet()
@@ -65,6 +58,8 @@ export function createAppearanceApplier({
 }: ApplierCollaborators): AppearanceApplier {
   const nativeError = createSnapshotStore<string | null>(null)
   const disposal = new AbortController()
+  const sidebarStyles = new CSSStyleSheet()
+  document.adoptedStyleSheets.push(sidebarStyles)
   let generation = 0
 
   async function updateWindow(scheme: Scheme, palette: ThemePalette): Promise<void> {
@@ -83,7 +78,7 @@ export function createAppearanceApplier({
 
   function apply(): void {
     const { settings, scheme } = store.getSnapshot()
-    const palette = settings.theme[scheme]
+    const palette = withVisibleText(settings.theme[scheme])
     const root = document.documentElement
     root.classList.toggle('dark', scheme === 'dark')
     root.style.colorScheme = scheme
@@ -91,6 +86,8 @@ export function createAppearanceApplier({
     for (const [name, value] of [...schemeSwitchVariables[scheme], ...paletteVariables(palette)]) {
       root.style.setProperty(name, value)
     }
+    const ownColors = sidebarVariables(palette).map(([name, value]) => `${name}: ${value};`)
+    sidebarStyles.replaceSync(`.desktop-sidebar { ${ownColors.join(' ')} }`)
     void updateWindow(scheme, palette)
   }
 

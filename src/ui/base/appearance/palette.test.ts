@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { contrastRatio, mixColor } from './colour.ts'
-import { deriveCompatVariables } from './compat-variables.ts'
-import { colorTokenVariables, derivePalette } from './palette.ts'
+import { paletteVariables, sidebarVariables, withVisibleText } from './palette-variables.ts'
 import { defaultTheme, themePresets, type ThemePalette } from './presets.ts'
 
 const schemes = ['light', 'dark'] as const
@@ -9,13 +8,7 @@ const presetPalettes = themePresets.flatMap(({ name, ...theme }) =>
   schemes.map((scheme) => [`${name}, ${scheme}`, theme[scheme]] as const),
 )
 
-function variablesOf(palette: ThemePalette): Map<string, string> {
-  const tokens = Object.entries(derivePalette(palette))
-  return new Map([
-    ...tokens.map(([key, value]) => [colorTokenVariables[key as 'bg'], value] as const),
-    ...deriveCompatVariables(palette),
-  ])
-}
+const variablesOf = (palette: ThemePalette) => new Map(paletteVariables(palette))
 
 const grey = (background: string, foreground: string, sidebar: string): ThemePalette => ({
   accent: '#808080',
@@ -62,4 +55,27 @@ test('text in the colour of its background still gives a whole palette', () => {
   const variables = variablesOf(grey('#888888', '#888888', '#888888'))
   expect(variables.get('--color-fg-muted')).toBe('#888888')
   expect([...variables.values()].every(Boolean)).toBe(true)
+})
+
+test.for([
+  ['#ffffff', '#ffffff', '#171717'],
+  ['#000000', '#222222', '#ffffff'],
+  ['#808080', '#777777', '#171717'],
+  ['#ffffff', '#999999', '#999999'],
+])('text on %s in %s is drawn in %s', ([background, foreground, drawn]) => {
+  expect(withVisibleText(grey(background!, foreground!, background!)).foreground).toBe(drawn)
+})
+
+test('a sidebar that turns away from the page has inks of its own, and the presets need none', () => {
+  for (const [, palette] of presetPalettes) expect(sidebarVariables(palette)).toEqual([])
+  const { light, dark } = defaultTheme
+  for (const palette of [
+    { ...light, sidebar: '#101828' },
+    { ...dark, sidebar: '#ffffff' },
+  ]) {
+    const variables = new Map(sidebarVariables(palette))
+    for (const ink of ['--color-fg', '--color-fg-muted', '--color-fg-subtle', '--color-focus']) {
+      expect(contrastRatio(variables.get(ink)!, palette.sidebar)).toBeGreaterThanOrEqual(4.5)
+    }
+  }
 })

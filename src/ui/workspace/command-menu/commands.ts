@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
 import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
-import type { IconName } from '#ui/base/kit/icons/registry.ts'
+import type { IconComponent } from '#ui/base/kit/icons/define-icon.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { shortcutKeys } from '../shortcuts.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 
@@ -10,7 +11,7 @@ export interface CommandItem {
   readonly label: string
   /** Other words by which the item is found. */
   readonly keywords?: readonly string[]
-  readonly icon?: IconName
+  readonly icon?: IconComponent
   /** In place of the icon. */
   readonly leading?: ReactNode
   readonly detail?: string | undefined
@@ -66,19 +67,24 @@ type Runner = ReadonlyMap<string, () => void>
 export const sidePanelCommands: readonly {
   readonly view: InspectorViewKey
   readonly label: string
-  readonly icon: IconName
+  readonly icon: IconComponent
   readonly keywords: readonly string[]
 }[] = [
-  { view: 'threads', label: 'Threads', icon: 'MessagesSquare', keywords: ['activity', 'subagents'] },
-  { view: 'automations', label: 'Automations', icon: 'Workflow', keywords: ['routines', 'workflows'] },
-  { view: 'library', label: 'Library', icon: 'BookOpen', keywords: ['files', 'documents'] },
-  { view: 'usage', label: 'Usage', icon: 'ChartNoAxesCombined', keywords: ['cost', 'tokens', 'runs', 'spend'] },
-  { view: 'screen', label: 'Computer', icon: 'Computer', keywords: ['screen', 'desktop', 'sandbox'] },
-  { view: 'processes', label: 'Processes', icon: 'Terminal', keywords: ['terminal', 'computer'] },
+  { view: 'threads', label: 'Threads', icon: iconRegistry.MessagesSquare, keywords: ['activity', 'subagents'] },
+  { view: 'automations', label: 'Automations', icon: iconRegistry.Workflow, keywords: ['routines', 'workflows'] },
+  { view: 'library', label: 'Library', icon: iconRegistry.BookOpen, keywords: ['files', 'documents'] },
+  {
+    view: 'usage',
+    label: 'Usage',
+    icon: iconRegistry.ChartNoAxesCombined,
+    keywords: ['cost', 'tokens', 'runs', 'spend'],
+  },
+  { view: 'screen', label: 'Computer', icon: iconRegistry.Computer, keywords: ['screen', 'desktop', 'sandbox'] },
+  { view: 'processes', label: 'Processes', icon: iconRegistry.Terminal, keywords: ['terminal', 'computer'] },
   {
     view: 'setup',
     label: 'Setup',
-    icon: 'SlidersHorizontal',
+    icon: iconRegistry.SlidersHorizontal,
     keywords: ['settings', 'configure', 'skills', 'instructions'],
   },
 ]
@@ -123,7 +129,7 @@ function threadOffers({ selectedAgent, conversationId, threads, commands }: Comm
     id: 'thread:main',
     label: 'Main conversation',
     keywords: ['thread', 'back'],
-    icon: 'MessageSquare',
+    icon: iconRegistry.MessageSquare,
     detail: selectedAgent.name,
     run: () => commands.openThread(mainConversation),
   }
@@ -131,7 +137,7 @@ function threadOffers({ selectedAgent, conversationId, threads, commands }: Comm
     id: `thread:${id}`,
     label: title || 'New thread',
     keywords: ['thread'],
-    icon: kind === 'subagent' ? 'Bot' : 'MessagesSquare',
+    icon: kind === 'subagent' ? iconRegistry.Bot : iconRegistry.MessagesSquare,
     detail: selectedAgent.name,
     run: () => commands.openThread(id),
   }))
@@ -143,15 +149,21 @@ const actionOffers = ({ isSidebarCollapsed, platform, commands }: CommandMenuInp
     id: 'new-thread',
     label: 'New chat',
     keywords: ['thread', 'conversation', 'start'],
-    icon: 'MessageSquarePlus',
+    icon: iconRegistry.MessageSquarePlus,
     run: commands.newThread,
   },
-  { id: 'new-orlet', label: 'New Orlet', keywords: ['agent', 'create'], icon: 'Plus', run: commands.newOrlet },
+  {
+    id: 'new-orlet',
+    label: 'New Orlet',
+    keywords: ['agent', 'create'],
+    icon: iconRegistry.Plus,
+    run: commands.newOrlet,
+  },
   {
     id: 'toggle-sidebar',
     label: isSidebarCollapsed ? 'Show sidebar' : 'Hide sidebar',
     keywords: ['toggle', 'sidebar', 'navigation', 'agents'],
-    icon: 'PanelLeft',
+    icon: iconRegistry.PanelLeft,
     shortcut: shortcutKeys('B', platform),
     run: commands.toggleSidebar,
   },
@@ -159,21 +171,21 @@ const actionOffers = ({ isSidebarCollapsed, platform, commands }: CommandMenuInp
     id: 'mission-control',
     label: 'Mission Control',
     keywords: ['triage', 'inbox', 'updates'],
-    icon: 'RadioTower',
+    icon: iconRegistry.RadioTower,
     run: commands.toggleMissionControl,
   },
   {
     id: 'store',
     label: 'Store',
     keywords: ['plugins', 'mcp', 'integrations'],
-    icon: 'Blocks',
+    icon: iconRegistry.Blocks,
     run: commands.toggleStore,
   },
   {
     id: 'settings',
     label: 'Open settings',
     keywords: ['preferences', 'appearance', 'theme'],
-    icon: 'Settings2',
+    icon: iconRegistry.Settings2,
     run: commands.openSettings,
   },
 ]
@@ -192,7 +204,7 @@ function sidePanelOffers({ isSidePanelOpen, commands }: CommandMenuInputs): Offe
     id: 'side:close',
     label: 'Close side panel',
     keywords: ['hide', 'tab'],
-    icon: 'X',
+    icon: iconRegistry.X,
     run: isSidePanelOpen ? closeSidePanel : undefined,
   }
   return [...views, close]

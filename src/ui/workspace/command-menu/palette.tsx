@@ -5,6 +5,7 @@ import { Dialog, DialogClose, DialogContent } from '#ui/base/kit/dialog.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import type { CommandGroup, CommandItem } from './commands.ts'
 import { Keycaps } from './keycaps.tsx'
 import { filterCommandGroups, firstItems } from './matching.ts'
@@ -141,11 +142,9 @@ function CommandRow({ item, onChoose }: { item: CommandItem; onChoose: (id: stri
       className="min-h-control-lg rounded-lg"
     >
       <span className="grid size-5 shrink-0 place-items-center text-fg-muted">
-        {leading ?? (icon && <Icon icon={iconRegistry[icon]} />)}
+        {leading ?? (icon && <Icon icon={icon} />)}
       </span>
-      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
-        {label}
-      </span>
+      <WrittenText className="flex-1">{label}</WrittenText>
       {detail && <span className="max-w-[45%] truncate text-ui-sm text-fg-subtle">{detail}</span>}
       {shortcut && <Keycaps keys={shortcut} />}
     </ComboboxItem>

@@ -1,6 +1,7 @@
 import { use } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
+import type { IconComponent } from '#ui/base/kit/icons/define-icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { AgentLink } from './agent-link.tsx'
@@ -43,15 +44,12 @@ function AppChip({ href, app: { name, site } }: { href: string; app: AgentAppLin
   )
 }
 
-const statuses: Record<
-  PullRequestDetails['status'],
-  { label: string; colour: string; icon: keyof typeof iconRegistry }
-> = {
-  open: { label: 'Open', colour: 'text-[light-dark(#1a7f37,#3fb950)]', icon: 'GitPullRequest' },
-  draft: { label: 'Draft', colour: 'text-[light-dark(#59636e,#9198a1)]', icon: 'GitPullRequestDraft' },
-  merged: { label: 'Merged', colour: 'text-[light-dark(#8250df,#a371f7)]', icon: 'GitMerge' },
-  closed: { label: 'Closed', colour: 'text-[light-dark(#cf222e,#f85149)]', icon: 'GitPullRequestClosed' },
-  unavailable: { label: 'Status unavailable', colour: 'text-fg-muted', icon: 'GitPullRequest' },
+const statuses: Record<PullRequestDetails['status'], { label: string; colour: string; icon: IconComponent }> = {
+  open: { label: 'Open', colour: 'text-[light-dark(#1a7f37,#3fb950)]', icon: iconRegistry.GitPullRequest },
+  draft: { label: 'Draft', colour: 'text-[light-dark(#59636e,#9198a1)]', icon: iconRegistry.GitPullRequestDraft },
+  merged: { label: 'Merged', colour: 'text-[light-dark(#8250df,#a371f7)]', icon: iconRegistry.GitMerge },
+  closed: { label: 'Closed', colour: 'text-[light-dark(#cf222e,#f85149)]', icon: iconRegistry.GitPullRequestClosed },
+  unavailable: { label: 'Status unavailable', colour: 'text-fg-muted', icon: iconRegistry.GitPullRequest },
 }
 
 function PullRequestChip({ href, link }: { href: string; link: PullRequestLink }) {
@@ -64,7 +62,7 @@ function PullRequestChip({ href, link }: { href: string; link: PullRequestLink }
   return (
     <AgentLink href={href} title={tooltip} className="agent-link-chip">
       <Icon
-        icon={iconRegistry[status?.icon ?? 'GitPullRequest']}
+        icon={status?.icon ?? iconRegistry.GitPullRequest}
         size="sm"
         className={mergeClassNames(status?.colour ?? 'text-fg-muted')}
       />
