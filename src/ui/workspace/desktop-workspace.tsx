@@ -74,7 +74,9 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
         onCollapsedChange={(next) => setCollapsed(next, false)}
         onResize={(width) => void data?.savePanelWidth('navigation', width).catch(() => undefined)}
       />
-      <Centre />
+      <main className="flex min-w-0 flex-1">
+        <Centre />
+      </main>
       <WorkspaceCommandMenu
         open={isCommandMenuOpen}
         onOpenChange={setIsCommandMenuOpen}

@@ -113,7 +113,7 @@ export function DialogTitle({ className, ...props }: PartProps<typeof HeadlessDi
   return (
     <HeadlessDialog.Title
       className={mergeClassNames(
-        'text-ui-heading font-medium tracking-[-0.01em] text-balance text-fg',
+        'text-ui-heading font-medium tracking-[-0.01em] text-balance wrap-anywhere text-fg',
         layout === 'sheet-inset' && 'text-ui-field tracking-normal',
         className,
       )}
@@ -127,7 +127,7 @@ export function DialogDescription({ className, ...props }: PartProps<typeof Head
   return (
     <HeadlessDialog.Description
       className={mergeClassNames(
-        'text-ui-md text-pretty text-fg-muted',
+        'text-ui-md text-pretty wrap-anywhere text-fg-muted',
         layout !== 'sections' && 'leading-copy [&_a]:underline [&_a]:underline-offset-3 [&_a:hover]:text-fg',
         className,
       )}

@@ -3,6 +3,14 @@ import { page, userEvent } from 'vitest/browser'
 import { Select } from './select.tsx'
 import { render } from './testing/render.tsx'
 
+test('without a value from outside it keeps the choice itself', async () => {
+  render(<Select aria-label="Model" options={[{ value: 'small', label: 'Small' }]} value={undefined} />)
+  const trigger = page.getByRole('combobox', { name: 'Model' })
+  await userEvent.click(trigger)
+  await userEvent.click(page.getByRole('option', { name: 'Small' }))
+  await expect.element(trigger).toHaveTextContent('Small')
+})
+
 test('a value that is no longer offered shows the placeholder, and another can be chosen', async () => {
   const onValueChange = vi.fn()
   const models = [

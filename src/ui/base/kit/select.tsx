@@ -72,10 +72,10 @@ export function Select<Value extends string>({
   ...root
 }: SelectProps<Value>) {
   const items = options.flatMap((entry) => ('options' in entry ? entry.options : [entry]))
-  const offered = (value: Value | null | undefined) =>
-    value !== undefined && items.some((item) => item.value === value) ? value : null
+  const offered = (value: Value | null | undefined) => items.find((item) => item.value === value)?.value ?? null
   // The primitives print a value that they find no label for. One that is no longer offered counts as none.
-  const selection = 'value' in root ? { value: offered(root.value) } : { defaultValue: offered(root.defaultValue) }
+  const selection =
+    root.value === undefined ? { defaultValue: offered(root.defaultValue) } : { value: offered(root.value) }
 
   return (
     <SelectRoot<Value>

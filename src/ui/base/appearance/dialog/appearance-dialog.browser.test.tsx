@@ -94,6 +94,36 @@ test('a colour that was being typed gives way to the next theme', async () => {
   await expect.element(field('Background')).toHaveValue('#fafafa')
 })
 
+test('in a colour field Enter applies what was typed, and Escape takes it back', async () => {
+  await userEvent.fill(field('Accent'), '#12345')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field('Accent')).toHaveValue('#f1f93b')
+  await userEvent.fill(field('Accent'), '#123456')
+  await userEvent.keyboard('{Enter}')
+  expect(theme().light.accent).toBe('#123456')
+  await userEvent.fill(field('Accent'), '#abcdef')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field('Accent')).toHaveValue('#123456')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(theme().light.accent).toBe('#123456')
+})
+
+test('a colour that is dragged is taken once a frame', async () => {
+  const picker = page.getByLabelText('Choose accent colour').element() as HTMLInputElement
+  const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!
+  let changes = 0
+  const unsubscribe = appearanceStore.subscribe(() => changes++)
+  for (const color of ['#111111', '#222222', '#333333']) {
+    setValue.call(picker, color)
+    picker.dispatchEvent(new Event('input', { bubbles: true }))
+    expect(picker.value).toBe(color)
+  }
+  await expect.poll(() => theme().light.accent).toBe('#333333')
+  unsubscribe()
+  expect(changes).toBe(1)
+})
+
 test('what goes wrong is said in the dialog', async () => {
   const warning = page.getByText(/colours have low contrast/)
   await expect.element(warning).not.toBeInTheDocument()

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { FieldError, Label } from '../../kit/field.tsx'
 import { Input } from '../../kit/input.tsx'
 import { normalizeHexColor } from '../colour.ts'
@@ -27,9 +27,22 @@ export function PaletteColourField({ field, value, onChange }: PaletteColourFiel
   if (draft && draft.startedFrom !== value) setDraft(null)
   const typed = draft?.startedFrom === value ? draft.text : null
   const isInvalid = typed !== null && normalizeHexColor(typed) === null
+  const [picked, pick] = useOncePerFrame(onChange)
   const label = labels[field]
   const id = `theme-${field}`
   const hintId = `${id}-hint`
+
+  function take() {
+    if (onChange(typed ?? value)) setDraft(null)
+  }
+
+  function pressKey(event: KeyboardEvent) {
+    if (event.key === 'Enter') take()
+    if (event.key !== 'Escape' || typed === null) return
+    // The first press takes back what was typed, and the next one closes the dialog.
+    event.stopPropagation()
+    setDraft(null)
+  }
 
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
@@ -40,9 +53,9 @@ export function PaletteColourField({ field, value, onChange }: PaletteColourFiel
           variant="soft"
           className={swatch}
           aria-label={`Choose ${label.toLowerCase()} colour`}
-          value={value}
+          value={picked ?? value}
           onValueChange={(color) => {
-            onChange(color)
+            pick(color)
             setDraft(null)
           }}
         />
@@ -57,12 +70,29 @@ export function PaletteColourField({ field, value, onChange }: PaletteColourFiel
           aria-describedby={isInvalid ? hintId : undefined}
           value={typed ?? value}
           onValueChange={(text) => setDraft({ startedFrom: value, text })}
-          onBlur={() => {
-            if (onChange(typed ?? value)) setDraft(null)
-          }}
+          onBlur={take}
+          onKeyDown={pressKey}
         />
       </div>
       {isInvalid && <FieldError id={hintId}>Use a hex colour, such as #7aa2f7.</FieldError>}
     </div>
   )
+}
+
+/** A colour that is dragged changes faster than the page can follow. Gives the one that is on its way, too. */
+function useOncePerFrame(onChange: (color: string) => void) {
+  const [waiting, setWaiting] = useState<string | null>(null)
+  const latest = useRef<string | null>(null)
+  function pick(color: string) {
+    const isAwaited = latest.current !== null
+    latest.current = color
+    setWaiting(color)
+    if (isAwaited) return
+    requestAnimationFrame(() => {
+      if (latest.current !== null) onChange(latest.current)
+      latest.current = null
+      setWaiting(null)
+    })
+  }
+  return [waiting, pick] as const
 }
