@@ -27,17 +27,23 @@ const isDamage = (error: unknown): boolean => [11, 26].includes((error as { errc
 
 function putAside(path: string): void {
   for (const part of ['', '-wal', '-shm']) {
-    rmSync(`${path}.damaged${part}`, { force: true })
-    if (existsSync(path + part)) renameSync(path + part, `${path}.damaged${part}`)
+    rmSync(damagedPath(path) + part, { force: true })
+    if (existsSync(path + part)) renameSync(path + part, damagedPath(path) + part)
   }
   writeFileSync(path, '', { mode: 0o600 })
 }
+
+/** Fills a file before the first transaction on it. `isReplacement`: a damaged one was there. */
+export type PrepareFile = (driver: CacheDriver, isReplacement: boolean) => Promise<void>
+
+export const damagedPath = (path: string): string => `${path}.damaged`
 
 /**
  * One connection, on which one statement or one outer transaction runs at a time. A damaged file would keep the person
  * out for good, so a new one takes its place, with the given schema. The old one stays beside it.
  */
-export function createCacheWorkerDriver(path: string, schema = ''): CacheDriver {
+export function createCacheWorkerDriver(path: string, schema = '', prepare?: PrepareFile): CacheDriver {
+  let unprepared: 'opened' | 'replaced' | null = 'opened'
   const database = new DatabaseSync(path, { timeout: 5000, open: false })
   const open = () => {
     database.open()
@@ -52,6 +58,7 @@ export function createCacheWorkerDriver(path: string, schema = ''): CacheDriver 
     if (!isDamage(error)) throw error
     if (database.isOpen) database.close()
     putAside(path)
+    unprepared = 'replaced'
     open()
   }
   try {
@@ -88,6 +95,8 @@ export function createCacheWorkerDriver(path: string, schema = ''): CacheDriver 
       const outermost = async () => {
         // A full disk may have had no room for the new file.
         if (!database.isOpen) open()
+        if (unprepared) await prepare?.(driver, unprepared === 'replaced')
+        unprepared = null
         return attempt('BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK', work)
       }
       return queue.run(() =>

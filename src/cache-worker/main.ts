@@ -1,22 +1,22 @@
 /** The thread that owns one cache file. */
 import { parentPort, workerData } from 'node:worker_threads'
 import type { CacheWorkerMessage } from '#shared/cache-protocol.ts'
-import { type CacheDriver, createCacheWorkerDriver } from './driver.ts'
-import { createCacheHandler, readableError, schema } from './handler.ts'
+import { type CacheFile, openCacheFile } from './cache-file.ts'
+import { createCacheHandler, readableError } from './handler.ts'
 
 const port = parentPort
 if (!port) throw new Error('The cache worker runs as a thread of the core')
 
-function openDriver(path: string): CacheDriver {
+function open(path: string): CacheFile {
   try {
-    return createCacheWorkerDriver(path, schema)
+    return openCacheFile(path)
   } catch (error) {
     throw readableError(error)
   }
 }
 
-const driver = openDriver(workerData as string)
-const handle = createCacheHandler(driver)
+const file = open(workerData as string)
+const handle = createCacheHandler(file)
 const inFlight = new Set<Promise<void>>()
 const post = (message: CacheWorkerMessage) => port.postMessage(message)
 
@@ -31,7 +31,7 @@ async function answer(id: number, request: unknown): Promise<void> {
 async function close(id: number): Promise<void> {
   await Promise.allSettled(inFlight)
   try {
-    await driver.close()
+    await file.close()
     post({ id })
   } catch (error) {
     post({ id, error: error as Error })

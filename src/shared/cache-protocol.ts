@@ -17,6 +17,10 @@ export interface CacheLoadRequest {
   readonly mode: CacheMode
   /** Only these rows. */
   readonly ids?: readonly string[]
+  /** Only the rows after this one: the `next` of the answer before. */
+  readonly after?: string
+  /** An answer could not be read: without the rows that are no JSON, or with their copies. */
+  readonly mend?: boolean
 }
 
 export interface CacheWriteRequest {
@@ -31,14 +35,23 @@ export interface CacheWriteRequest {
 
 export type CacheRequest = CacheLoadRequest | CacheWriteRequest
 
+/** What the person has written. It exists nowhere else, so a copy of it outlives a damaged file. */
+export const writtenCollections: readonly string[] = ['drafts', 'creation-drafts', 'instruction-drafts', 'store-drafts']
+
+/** Holds a row when a damaged file has taken something of that with it, until the person has been told. */
+export const lossCollection = 'lost-text'
+
 export interface CacheFailure {
   readonly name: string
   readonly message: string
 }
 
-/** The rows come as the text of a JSON list, which nobody reads on the way. */
+/**
+ * The rows come as the text of a JSON list, which nobody reads on the way. A large collection comes in several answers:
+ * `next` says that there is more.
+ */
 export type CacheAnswer =
-  | { readonly ok: true; readonly rows: Uint8Array }
+  | { readonly ok: true; readonly rows: Uint8Array; readonly next?: string }
   | { readonly ok: false; readonly error: CacheFailure }
 
 /** Between the core and the worker thread of one cache file. A `request` of null closes the worker. */

@@ -73,7 +73,8 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
 
     async replaceRoutines(change) {
       const isCurrent = context.guard(agentId)
-      await routineChanges.run(() => {
+      await routineChanges.run(async () => {
+        await routines.restored()
         if (!isCurrent()) return
         const value = typeof change === 'function' ? change(routines.value()) : change
         if (value) routines.set(value)
@@ -132,14 +133,14 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
     async loadLibrary(cursor) {
       if (!cursor) return library.refetch()
       const isCurrent = context.guard(agentId)
-      const page = await api.sidebar.library(organizationId, agentId, cursor)
+      const [page] = await Promise.all([api.sidebar.library(organizationId, agentId, cursor), library.restored()])
       if (isCurrent()) library.set({ ...page, items: mergeById(library.value()?.items ?? [], page.items) })
     },
 
     async loadRoutines(cursor) {
       if (!cursor) return routines.refetch()
       const isCurrent = context.guard(agentId)
-      const page = await api.sidebar.routines(organizationId, agentId, cursor)
+      const [page] = await Promise.all([api.sidebar.routines(organizationId, agentId, cursor), routines.restored()])
       if (isCurrent()) routines.set({ ...page, routines: mergeById(routines.value()?.routines ?? [], page.routines) })
     },
 

@@ -1,5 +1,11 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
-import { type CacheAnswer, type CacheRequest, readCacheRows } from '#shared/cache-protocol.ts'
+import {
+  type CacheAnswer,
+  type CacheLoadRequest,
+  type CacheRequest,
+  type CacheRow,
+  readCacheRows,
+} from '#shared/cache-protocol.ts'
 import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { CachePersistence } from './types.ts'
 
@@ -27,8 +33,28 @@ export function createCacheBridgePersistence(
 
   async function send(request: CacheRequest) {
     const answer = await withLimit(cacheRequest!(scopeKey, request), request)
-    if (answer.ok) return readCacheRows(answer.rows)
+    if (answer.ok) return answer
     throw Object.assign(new Error(answer.error.message), { name: answer.error.name })
+  }
+
+  async function readRows(request: CacheLoadRequest): Promise<readonly [rows: readonly CacheRow[], next?: string]> {
+    const { rows, next } = await send(request)
+    try {
+      return [readCacheRows(rows), next]
+    } catch (error) {
+      if (request.mend) throw error
+      return readRows({ ...request, mend: true })
+    }
+  }
+
+  async function load(request: CacheLoadRequest): Promise<readonly CacheRow[]> {
+    let [rows, next] = await readRows(request)
+    while (next !== undefined) {
+      const [more, after] = await readRows({ ...request, after: next })
+      rows = [...rows, ...more]
+      next = after
+    }
+    return rows
   }
 
   // Requests may overtake each other on their way, and an older write would then replace a newer one. Collections do
@@ -39,7 +65,7 @@ export function createCacheBridgePersistence(
   return {
     async load(collection, version, mode, ids) {
       await writesOf(collection).idle()
-      return send({ kind: 'load', collection, version, mode, ...(ids && { ids }) })
+      return load({ kind: 'load', collection, version, mode, ...(ids && { ids }) })
     },
     async write(collection, version, { put = [], remove = [], replace = false }) {
       await writesOf(collection).run(() => send({ kind: 'write', collection, version, put, remove, replace }))

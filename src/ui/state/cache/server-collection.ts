@@ -187,7 +187,12 @@ export function createServerRows<T extends Row>(
         if (isDisposed()) return
         collection.startSyncImmediate()
         try {
-          await queryClient.refetchQueries(exactly, { throwOnError })
+          // Also when nobody has asked for these rows before.
+          const options = queryClient.defaultQueryOptions({ queryKey, queryFn })
+          const query = queryClient.getQueryCache().build(queryClient, options)
+          await query.fetch(options, { cancelRefetch: true })
+        } catch (error) {
+          if (throwOnError) throw error
         } finally {
           publish()
         }
@@ -204,6 +209,8 @@ export function createServerRows<T extends Row>(
 
   function write(change: (rows: readonly T[]) => readonly T[]): void {
     writes++
+    // Whoever looks at the collection sees the change, also when it was not read before.
+    if (!isDisposed()) collection.startSyncImmediate()
     queryClient.setQueryData(queryKey, change(rows()))
     publish()
   }

@@ -206,6 +206,10 @@ export interface WorkspaceCache {
   showLastView(): Promise<void>
   /** Reads all stored rows. Before, only the pages and conversations of the last view are there. */
   hydrate(): Promise<void>
+  /** Reads the stored drafts, unless that has been done; again after a failure. */
+  readDrafts(): Promise<void>
+  /** True once after a damaged cache file has taken something with it that the person had written. */
+  takeLoss(): Promise<boolean>
   dispose(): Promise<void>
 
   readonly pages: RowCollection<PageRow>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AttachmentDraft } from '../api/attachments.ts'
-import type { AgentSummary } from '../api/records.ts'
+import type { AgentSummary, RoutinesPage } from '../api/records.ts'
 import type { ConversationRecord } from '../conversation/types.ts'
 import { followRows } from './follow-rows.ts'
 import type { Row } from './rows.ts'
@@ -354,6 +354,29 @@ test('a list of computers that was read before a change does not undo the change
   expect(registry.collection.get('registry')?.value).toBeNull()
   await cache.dispose()
   await expect(registry.rename('d', 'Desk')).rejects.toThrow('Sign-in changed')
+})
+
+test('a list that nobody follows is read when it is asked for, and shows what is changed', async () => {
+  const routine = (id: string) => ({ id }) as RoutinesPage['routines'][number]
+  await using workspace = await createScriptedWorkspace({
+    'GET /agents/a/orlet/library': () => ({ items: [{ id: 'file' }] }),
+    'GET /agents/a/orlet/routines': (query) =>
+      query.has('cursor') ? { routines: [routine('more')] } : { routines: [routine('made')], next_cursor: '2' },
+    'GET /devices/d/grants': () => ({ grants: [], active_grants: [], agent_choices: [{ id: 'a' }] }),
+  })
+  const { cache } = workspace
+  const { library, routines, ...panel } = cache.inspector('a')
+  await panel.loadLibrary()
+  expect(library.toArray).toMatchObject([{ value: { items: [{ id: 'file' }] } }])
+
+  await panel.replaceRoutines({ routines: [routine('made')] })
+  expect(routines.toArray[0]?.value.routines[0]).toEqual(routine('made'))
+  await panel.loadRoutines('2')
+  expect(routines.toArray).toMatchObject([{ value: { routines: [{ id: 'made' }, { id: 'more' }] } }])
+
+  const grants = cache.deviceGrants('d')
+  await grants.refresh()
+  expect(grants.collection.toArray).toMatchObject([{ value: { agent_choices: [{ id: 'a' }] } }])
 })
 
 test('500 agents and a conversation of 80 messages are there within 150 ms', async () => {

@@ -1,4 +1,5 @@
 import { QueryClient } from '@tanstack/query-core'
+import { lossCollection } from '#shared/cache-protocol.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import type { ApiClient } from '../api/api-client.ts'
 import { cacheableConversation } from '../conversation/cached-record.ts'
@@ -10,7 +11,7 @@ import { type AgentCollections, createForgetAgent } from './forget-agent.ts'
 import { createGenerations } from './generations.ts'
 import { createAvatars } from './images.ts'
 import { createInspector } from './inspector.ts'
-import { openLastView } from './local-tables.ts'
+import { openLastView, schemaVersion } from './local-tables.ts'
 import { createLocalCollections } from './local-collections.ts'
 import { createRoster } from './roster.ts'
 import { createStore } from './store.ts'
@@ -129,6 +130,14 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     async hydrate() {
       await showLastView()
       await Promise.all([local.pages.ready(), local.conversations.ready()])
+    },
+
+    readDrafts: local.drafts.ready,
+    async takeLoss() {
+      const losses = await persistence?.load(lossCollection, schemaVersion, 'sync-absent')
+      if (!losses?.length) return false
+      await persistence!.write(lossCollection, schemaVersion, { replace: true })
+      return true
     },
 
     viewGeneration: views.of,
