@@ -36,6 +36,8 @@ const hasNews = (before: AgentSummary, after: AgentSummary): boolean =>
 export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundSync {
   const { cache, readMarkers, isCurrent, selectedAgent, pageChanged, revoked, failed } = options
   const seen = new Map(cache.agents.toArray.map(({ id, value }) => [id, value]))
+  /** The markers at which agents were read. A conversation that is too large for the cache keeps none there. */
+  const readAt = new Map<string, ActivityMarker>()
   let markers: Readonly<Record<string, ActivityMarker>> | null = null
   let failures = 0
   let successes = 0
@@ -67,10 +69,11 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     failures = 0
     const isFull = successes++ % fullPollInterval === 0
     const stale = agentIds.filter((id) =>
-      Object.hasOwn(answer, id) ? !dequal(answer[id], mainConversationOf(id)?.marker) : isFull,
+      Object.hasOwn(answer, id) ? !dequal(answer[id], readAt.get(id) ?? mainConversationOf(id)?.marker) : isFull,
     )
     const marked = (await warm(stale, true)).filter((id) => Object.hasOwn(answer, id))
-    // An unsaved marker only makes the next poll read the agent once more.
+    for (const id of marked) readAt.set(id, answer[id])
+    // An unsaved marker only makes the next start read the agent once more.
     await Promise.allSettled(marked.map((id) => cache.saveHistoryMarker(id, answer[id])))
   }
 
@@ -81,6 +84,7 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
       const { id, value: agent } = row
       if (type === 'delete') {
         seen.delete(id)
+        readAt.delete(id)
         revoked(id)
         continue
       }

@@ -1,6 +1,9 @@
 import { errorText } from '#shared/api-error.ts'
+import { isBlank } from '#shared/checks.ts'
 import { conversationKey } from '#shared/keys.ts'
+import { type Attachment, isAttachmentDraft } from '../api/attachments.ts'
 import type { DraftRecord } from '../cache/rows.ts'
+import type { WorkspaceCache } from '../cache/types.ts'
 import { joinParagraphs } from '../conversation/messages.ts'
 import type { PendingInput } from '../delivery/types.ts'
 import type { ControllerState } from './state.ts'
@@ -41,6 +44,40 @@ export function currentDraft({ agentId, held, accepted, getSnapshot }: Controlle
   }
 }
 
+/** The draft with which a conversation opens. */
+export const knownDraft = ({ unjoinedDrafts, cache }: ControllerState, id: string): DraftRecord | undefined =>
+  unjoinedDrafts ? unjoinedDrafts.get(id) : cache?.getDraft(id)
+
+const isEmptyDraft = ({ text, attachments, operation }: DraftRecord): boolean =>
+  isBlank(text) && !attachments?.length && !operation
+
+/** Stores a draft, but never in the place of one that the person has not seen yet. */
+export async function saveDraft({ unjoinedDrafts, cache }: ControllerState, draft: DraftRecord): Promise<void> {
+  if (!unjoinedDrafts) return cache?.saveDraft(draft)
+  unjoinedDrafts.set(draft.id, draft)
+  if (!isEmptyDraft(draft)) throw new Error(draftFailure)
+}
+
+/** Puts what was written meanwhile after the stored drafts, which can be read now. */
+export async function joinDrafts(state: ControllerState, cache: WorkspaceCache): Promise<void> {
+  const written = state.unjoinedDrafts ?? new Map<string, DraftRecord>()
+  const open = currentDraft(state)
+  if (open) written.set(open.id, open)
+  state.unjoinedDrafts = null
+  const joined = [...written.values()]
+    .filter((draft) => !isEmptyDraft(draft))
+    .map((draft) => {
+      const stored = cache.getDraft(draft.id)
+      if (!stored) return draft
+      return {
+        ...stored,
+        text: joinParagraphs([stored.text, draft.text]),
+        attachments: [...(stored.attachments ?? []), ...(draft.attachments ?? [])],
+      }
+    })
+  await Promise.all(joined.map((draft) => cache.saveDraft(draft)))
+}
+
 /** The composer that a draft was left with. */
 export const composerOfDraft = (draft: DraftRecord | null | undefined): ComposerValues => ({
   text: draft?.text ?? '',
@@ -49,12 +86,22 @@ export const composerOfDraft = (draft: DraftRecord | null | undefined): Composer
   speed: draft?.speed,
 })
 
+/** The same files, as far as their uploads have come: these go on while nobody can write. */
+function withUploadResults(files: readonly Attachment[], changed: readonly Attachment[]): readonly Attachment[] {
+  const latest = files.map((file) =>
+    isAttachmentDraft(file)
+      ? (changed.find((other) => isAttachmentDraft(other) && other.id === file.id) ?? file)
+      : file,
+  )
+  return latest.some((file, index) => file !== files[index]) ? latest : files
+}
+
 type ComposerOperations = Pick<WorkspaceController, 'setComposer' | 'setText' | 'flushDraft'>
 
 export function createComposer(state: ControllerState): ComposerOperations {
   async function flushDraft(): Promise<void> {
     const draft = currentDraft(state)
-    if (draft) await state.cache?.saveDraft(draft)
+    if (draft) await saveDraft(state, draft)
   }
 
   async function saveChange(): Promise<void> {
@@ -68,9 +115,12 @@ export function createComposer(state: ControllerState): ComposerOperations {
 
   const setComposer: ComposerOperations['setComposer'] = (agentId, update, conversationId) => {
     const { conversationId: openId, text, attachments, modelPolicy, speed } = state.getSnapshot()
-    if (agentId !== state.agentId || (conversationId ?? openId) !== openId || isComposerLocked(state)) return
+    if (agentId !== state.agentId || (conversationId ?? openId) !== openId) return
     const before: ComposerValues = { text, attachments, modelPolicy, speed }
-    const after = { ...before, ...update(before) }
+    const changed = { ...before, ...update(before) }
+    const after = isComposerLocked(state)
+      ? { ...before, attachments: withUploadResults(attachments, changed.attachments) }
+      : changed
     const fields = ['text', 'attachments', 'modelPolicy', 'speed'] as const
     if (fields.every((field) => after[field] === before[field])) return
     state.publish(after, 'composer')

@@ -40,7 +40,7 @@ export function createDeletion(
       for (const agentId of handled) await cache.discardDeletedAgent(agentId)
       await cache.agents.utils.refetch({ throwOnError: true })
       for (const agentId of handled) agentIds.delete(agentId)
-      if (state.agentId === null && isCurrent(pending)) await selectAgent(null, { keepCreationOpen: true })
+      if (state.agentId === null && isCurrent(pending)) await selectAgent(null, { keepScreens: true })
     }
   }
 
@@ -82,7 +82,8 @@ export function createDeletion(
         await state.api.agents.delete(organizationId, agentId, expectedVersion)
       } catch (error) {
         // The agent has changed: its new version is read, so that the person can decide again.
-        if (isConflict(error) && isCurrent({ cache }) && state.agentId === agentId) await selectAgent(agentId)
+        if (isConflict(error) && isCurrent({ cache }) && state.agentId === agentId)
+          await selectAgent(agentId, { keepScreens: true })
         throw error
       }
       if (!isCurrent({ cache })) return

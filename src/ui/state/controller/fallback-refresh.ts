@@ -65,10 +65,11 @@ export function createFallbackRefresh(
       }
       const run = conversation?.client.getSnapshot().conversation.run
       const settled = carrySettledRun(run?.run_id ?? state.accepted?.receipt.run_id, run)
+      const arrivals = conversation?.client.arrivals()
       const read = await api.conversations.read(organizationId, agentId, conversationId, undefined, settled.runId)
       if (!isCurrent()) return
       if (!conversation) state.publish({ error: null, pending: false })
-      show(settled.keep(read))
+      show(settled.keep(read), arrivals)
       if (!conversation) state.sync?.viewChanged()
     } catch (error) {
       if (isCurrent()) failed(error, agentId)

@@ -22,8 +22,11 @@ export function saveRecentConversation({ cache, agentId, conversation }: Control
 
 export interface ConversationOpener {
   open(record: ConversationRecord): void
-  /** Takes in what was read from the service, and opens the conversation with it if need be. */
-  show(read: ConversationRecord): void
+  /**
+   * Takes in what was read from the service, and opens the conversation with it if need be. `arrivals` are those that the
+   * conversation's client counted when the read began.
+   */
+  show(read: ConversationRecord, arrivals: number | undefined): void
 }
 
 export function createConversationOpener(
@@ -99,7 +102,15 @@ export function createConversationOpener(
     conversation.usage.subscribe(() => state.publish({ usage: conversation.usage.getSnapshot() }))
     const stopFollowing = followConversationCheckpoints(client, (update) => state.publish(update))
 
-    let probeFailure: unknown
+    let readFailure: unknown
+    async function read(): Promise<ConversationRecord> {
+      try {
+        return await api.conversations.read(organizationId!, agentId!, conversationId)
+      } catch (error) {
+        readFailure = error
+        throw error
+      }
+    }
     const stopStream = connectConversationStream({
       bridge,
       organizationId,
@@ -118,15 +129,13 @@ export function createConversationOpener(
         // Following a conversation reads it, which the roster would only learn with its next reload.
         if (cache.agents.get(agentId)?.value.has_unread_updates) cache.agents.utils.refetch().catch(() => undefined)
       },
-      async probeAccess() {
-        try {
-          await api.conversations.read(organizationId, agentId, conversationId)
-        } catch (error) {
-          probeFailure = error
-          throw error
-        }
+      probeAccess: read,
+      async catchUp() {
+        const arrivals = client.arrivals()
+        const record = await read()
+        if (isCurrent()) show(record, arrivals)
       },
-      revoked: () => void refused(agentId, probeFailure),
+      revoked: () => void refused(agentId, readFailure),
       failed: (error) => state.publish({ error: errorText(error, 'Conversation could not be saved locally.') }),
     })
     closing.signal.addEventListener('abort', () => {
@@ -136,17 +145,16 @@ export function createConversationOpener(
     void resendRestored(conversation)
   }
 
-  return {
-    open,
-    show(read) {
-      if (state.conversation) state.conversation.client.snapshot(read)
-      else open(read)
-      const { conversation } = state
-      if (!conversation) return
-      warm(conversation)
-      refreshSucceeded(state)
-      saveRecentConversation(state)
-      void resendRestored(conversation)
-    },
+  const show: ConversationOpener['show'] = (read, arrivals) => {
+    if (state.conversation) state.conversation.client.snapshot(read, arrivals)
+    else open(read)
+    const { conversation } = state
+    if (!conversation) return
+    warm(conversation)
+    refreshSucceeded(state)
+    saveRecentConversation(state)
+    void resendRestored(conversation)
   }
+
+  return { open, show }
 }

@@ -5,6 +5,9 @@ export interface ReplyError {
   readonly retry: boolean
 }
 
+export const draftsLost =
+  'Quillmar’s files on this computer were damaged. Something you had written but not sent may be lost.'
+
 const limitNotice =
   /^(?:(?:Claude|ChatGPT|Grok|Your provider)’s limit has been reached|(?:Claude|ChatGPT|Grok|The AI service) reached its rate or usage limit)\./
 /** `fetch failed` and `terminated` are what the core's own requests say. */
@@ -23,7 +26,7 @@ const cleaned = (text: string): string =>
 /** What a person reads of a failure, and whether it helps to try again. */
 export function describeReplyError(text: string): ReplyError {
   const message = cleaned(text)
-  if (message === accessLost || limitNotice.test(message)) return { message, retry: false }
+  if (message === accessLost || message === draftsLost || limitNotice.test(message)) return { message, retry: false }
   if (message.startsWith('The agent stopped reporting this run')) {
     return { message: 'This reply stopped updating. Send another message to carry on.', retry: true }
   }

@@ -6,7 +6,7 @@ import { readAgentPage } from '../cache/pages.ts'
 import type { DraftRecord } from '../cache/rows.ts'
 import { carrySettledRun } from '../conversation/cached-record.ts'
 import { closeConversation } from './close-conversation.ts'
-import { composerOfDraft, currentDraft, draftFailure } from './composer.ts'
+import { composerOfDraft, currentDraft, draftFailure, knownDraft, saveDraft } from './composer.ts'
 import { detachCache } from './detach-cache.ts'
 import type { FallbackRefresh } from './fallback-refresh.ts'
 import { saveQuietly } from './local-save.ts'
@@ -36,7 +36,7 @@ export function createSelection(
 
   async function saveLeftDraft(draft: DraftRecord): Promise<void> {
     try {
-      await state.cache?.saveDraft(draft)
+      await saveDraft(state, draft)
     } catch (error) {
       state.publish({ error: errorText(error, draftFailure) })
     }
@@ -58,7 +58,7 @@ export function createSelection(
     state.agentId = agentId
 
     const key = agentId === null ? null : conversationKey(agentId, conversationId)
-    const composer = takeDraft(key === null ? null : key === left?.id ? left : cache?.getDraft(key))
+    const composer = takeDraft(key === null ? null : key === left?.id ? left : knownDraft(state, key))
     const { page } = state.getSnapshot()
     const cachedPage = knownPage ?? cache?.pages.get(agentId ?? rosterPage)?.value
     state.publish({
@@ -113,7 +113,7 @@ export function createSelection(
     if (!isAccessRefused(error)) {
       const lastChoice = state.getSnapshot().page?.selected_agent?.id
       // The service cannot choose now, and its last choice is on the screen already.
-      if (state.agentId === null && lastChoice) return selectAgent(lastChoice, { keepCreationOpen: true })
+      if (state.agentId === null && lastChoice) return select(lastChoice, { keepScreens: true })
       if (state.conversation) {
         refreshFailed(state)
         state.publish({ pending: false })
@@ -128,8 +128,8 @@ export function createSelection(
     void detachCache(state)
   }
 
-  const selectAgent: WorkspaceController['selectAgent'] = async (requestedId = null, options = {}) => {
-    const { keepCreationOpen = false, recordHistory = true } = options
+  const select: WorkspaceController['selectAgent'] = async (requestedId = null, options = {}) => {
+    const { keepCreationOpen = false, keepScreens = false, recordHistory = true } = options
     const { organizationId, page: shown, conversationId: shownConversation, creating } = state.getSnapshot()
     const { cache } = state
     if (!cache || organizationId === null) return
@@ -141,12 +141,13 @@ export function createSelection(
     const reusedPage = isShown && conversationId !== shownConversation ? shown : null
 
     if (requestedId !== null && recordHistory) history.remember(requestedId, conversationId)
-    let selection = enter(requestedId, conversationId, reusedPage, {
+    const centre = {
       ...closedScreens,
       creating: creating && keepCreationOpen,
       localAgentId: null,
       localCreation: false,
-    })
+    }
+    let selection = enter(requestedId, conversationId, reusedPage, keepScreens ? {} : centre)
     if (requestedId !== null) saveQuietly(cache.saveSelection(requestedId, conversationId), 'Selection')
 
     try {
@@ -175,13 +176,14 @@ export function createSelection(
 
       const cached = cache.conversations.get(conversationKey(agentId, conversationId))?.value.run
       const settled = carrySettledRun(state.accepted?.receipt.run_id, cached)
+      const arrivals = state.conversation?.client.arrivals()
       const read = await api.conversations.read(organizationId, agentId, conversationId, undefined, settled.runId)
       if (state.selection !== selection) return
-      conversations.show(settled.keep(read))
+      conversations.show(settled.keep(read), arrivals)
       fallback.start()
     } catch (error) {
       if (state.selection === selection) await failed(error, requestedId)
     }
   }
-  return selectAgent
+  return (agentId, options) => (state.selecting = select(agentId, options))
 }

@@ -148,12 +148,28 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
     return true
   }
 
+  /** Until the agent is read, its composer is locked and nothing can be sent. */
+  const isAgentUnread = (): boolean => state.getSnapshot().pending && state.deliveringKey === null
+
+  async function agentIsRead(): Promise<void> {
+    let waited: Promise<void> | null = null
+    while (isAgentUnread() && state.selecting !== waited) {
+      waited = state.selecting
+      await waited
+    }
+  }
+
   const send: WorkspaceController['send'] = async (text, givenAgentId, givenConversationId, browserContext) => {
     const startedAt = performance.now()
-    const { agentId, conversation, cache } = state
-    const { conversationId } = state.getSnapshot()
-    const isOpen = (givenAgentId ?? agentId) === agentId && (givenConversationId ?? conversationId) === conversationId
-    if (agentId === null || !isOpen) return false
+    const agentId = givenAgentId ?? state.agentId
+    const conversationId = givenConversationId ?? state.getSnapshot().conversationId
+    const isOpen = () => state.agentId === agentId && state.getSnapshot().conversationId === conversationId
+    if (agentId === null || !isOpen()) return false
+    if (isAgentUnread()) {
+      await agentIsRead()
+      if (!isOpen()) return false
+    }
+    const { conversation, cache } = state
     if (typeof text === 'string') {
       const isHeldText = text === state.getSnapshot().held?.text
       if (state.held && isComposerLocked(state) && !isHeldText) {

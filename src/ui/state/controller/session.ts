@@ -10,10 +10,12 @@ import type { CachePersistence, WorkspaceCache } from '../cache/types.ts'
 import { createWorkspaceCache } from '../cache/workspace-cache.ts'
 import { startBackgroundSync } from './background-sync.ts'
 import { closeConversation } from './close-conversation.ts'
+import { draftFailure, joinDrafts } from './composer.ts'
 import { detachCache } from './detach-cache.ts'
 import { saveQuietly } from './local-save.ts'
 import { loseAgent } from './lose-agent.ts'
 import type { NavigationLinkHandler } from './navigation-links.ts'
+import { draftsLost } from './reply-error.ts'
 import { emptyWorkspace } from './snapshot.ts'
 import type { ControllerState } from './state.ts'
 import type { ActivityRuntime, WorkspaceController } from './types.ts'
@@ -21,6 +23,7 @@ import type { ActivityRuntime, WorkspaceController } from './types.ts'
 type SignedIn = Extract<SessionSnapshot, { state: 'signed_in' }>
 
 const emptyRetryMs = 5000
+const longestRetryMs = 60_000
 const noAgents = 'Could not load your agents.'
 
 const unseen: ActivityRuntime = { isForeground: () => false, onFocus: () => () => undefined }
@@ -102,24 +105,44 @@ export function createSessionFollower(
     do await pause(emptyRetryMs)
     while (isOpen() && !(await readAgents()))
     if (!isOpen()) return
-    const { me, creating, error } = state.getSnapshot()
+    const { me, error } = state.getSnapshot()
     if (error === noAgents) state.publish({ error: null })
     if (!me) void readAccount(cache, userId, isOpen)
-    if (state.agentId === null && !creating) await selectAgent()
+    if (state.agentId === null) await selectAgent(null, { keepScreens: true })
   }
 
-  /**
-   * Whoever chose another agent before all rows were read has seen nothing of it yet. A draft that could not be read at
-   * first was not shown either, and the empty composer in its place must not be saved over it.
-   */
-  function showStored({ conversations, drafts }: WorkspaceCache, hadDrafts: boolean): void {
-    const { agentId, conversation } = state
+  /** Opens the selected conversation once more, with what is stored of it by now. */
+  function showStored(agentId: string | null): void {
     const { conversationId } = state.getSnapshot()
-    const hasUnseenDraft = !hadDrafts && drafts.isReady()
-    if (agentId === null) return
-    if (!hasUnseenDraft && (conversation || !conversations.has(conversationKey(agentId, conversationId)))) return
-    if (hasUnseenDraft) state.agentId = null
-    void selectAgent(agentId, { conversationId, recordHistory: false })
+    if (agentId !== null) void selectAgent(agentId, { conversationId, recordHistory: false, keepScreens: true })
+  }
+
+  /** Drafts that could not be read at the start are tried again until they show. */
+  async function showLateDrafts(cache: WorkspaceCache, isOpen: () => boolean): Promise<void> {
+    const canRead = () =>
+      cache.readDrafts().then(
+        () => true,
+        () => false,
+      )
+    for (let wait = emptyRetryMs; !(await canRead()); wait = Math.min(wait * 2, longestRetryMs)) {
+      await pause(wait)
+      if (!isOpen()) return
+    }
+    if (!isOpen()) return
+    const { agentId } = state
+    const saved = joinDrafts(state, cache)
+    // The composer shows only a part of the draft, which must not be saved as the whole.
+    state.agentId = null
+    showStored(agentId)
+    await saved.catch((error: unknown) => {
+      if (isOpen()) state.publish({ error: errorText(error, draftFailure) })
+    })
+  }
+
+  async function reportLoss(cache: WorkspaceCache, isOpen: () => boolean): Promise<void> {
+    // What cannot be read now is told at the next start.
+    const isLost = await cache.takeLoss().catch(() => false)
+    if (isLost && isOpen()) state.publish({ error: draftsLost })
   }
 
   async function openWorkspace(session: SignedIn, isCurrent: () => boolean): Promise<void> {
@@ -131,7 +154,7 @@ export function createSessionFollower(
     // What cannot be read now is tried again below.
     await cache.showLastView().catch(() => undefined)
     if (!isCurrent()) return
-    const hadDrafts = cache.drafts.isReady()
+    state.unjoinedDrafts = cache.drafts.isReady() ? null : new Map()
     const knownAgents = cache.agents.toArray
     state.publish({
       session,
@@ -155,9 +178,14 @@ export function createSessionFollower(
     state.sync = startSync(cache, userId, organizationId)
     // The service may have answered before anybody listened.
     for (const { id } of knownAgents) if (!cache.agents.has(id)) loseAgent(state, id)
-    showStored(cache, hadDrafts)
+    const { agentId, conversation } = state
+    const key = agentId === null ? null : conversationKey(agentId, state.getSnapshot().conversationId)
+    if (state.unjoinedDrafts) void showLateDrafts(cache, isOpen)
+    // Whoever chose another agent before all rows were read has seen nothing of it yet.
+    else if (key !== null && !conversation && cache.conversations.has(key)) showStored(agentId)
     await account
     await selected
+    await reportLoss(cache, isOpen)
     if (isCurrent()) links.ready()
   }
 
@@ -167,6 +195,7 @@ export function createSessionFollower(
     state.selection++
     closeConversation(state)
     state.agentId = null
+    state.unjoinedDrafts = null
     state.history.reset()
     const detached = detachCache(state)
     const isStart = state.getSnapshot().session.navigationGeneration === undefined

@@ -81,6 +81,7 @@ export function settleSnapshot(given: WorkspaceSnapshot, facts: SnapshotFacts): 
     ...snapshot,
     localSurface: creating ? snapshot.localCreation : localAgentId !== null && !isScreenOpen(snapshot),
     hostedCodex: isHostedCodexShown ? hostedCodex : null,
+    pending: snapshot.pending || isDelivering,
     pendingOperation: held !== null,
     sending: isDelivering,
     held: held && !isDelivering ? keepIfSame(given.held, composerOf(held)) : null,

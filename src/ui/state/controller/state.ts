@@ -3,6 +3,7 @@ import type { JsonObject } from '#shared/checks.ts'
 import type { Clock } from '#shared/clock.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '../api/api-client.ts'
+import type { DraftRecord } from '../cache/rows.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import type { ConversationClient } from '../conversation/types.ts'
 import type { UsageStore } from '../conversation/usage-store.ts'
@@ -77,6 +78,10 @@ export interface ControllerState {
   isDisposed: boolean
   cache: WorkspaceCache | null
   sync: BackgroundSync | null
+  /** While the stored drafts cannot be read: what is written meanwhile, by its id. Null once they are. */
+  unjoinedDrafts: Map<string, DraftRecord> | null
+  /** Settles when the last selection of an agent has ended. */
+  selecting: Promise<void>
   /** Settles when every cache of before is closed. */
   retired: Promise<void>
   /** The hosted agent whose conversation is open. */
@@ -114,6 +119,8 @@ export function createControllerState(
     isDisposed: false,
     cache: null,
     sync: null,
+    unjoinedDrafts: null,
+    selecting: Promise.resolve(),
     retired: Promise.resolve(),
     agentId: null,
     conversation: null,

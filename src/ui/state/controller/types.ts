@@ -84,6 +84,8 @@ export interface WorkspaceSnapshot extends ComposerValues {
 export interface SelectAgentOptions {
   /** Leaves the creation of an agent open. */
   readonly keepCreationOpen?: boolean
+  /** Leaves whatever fills the centre: it is not the person who selects. */
+  readonly keepScreens?: boolean
   /** Else the one that was last open. */
   readonly conversationId?: string
   readonly recordHistory?: boolean

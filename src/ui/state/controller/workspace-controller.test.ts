@@ -61,34 +61,32 @@ test('a message whose answer was lost goes on after the person left, and after a
 })
 
 test.each([
-  ['at once', once('/inputs', () => ({ status: 422, body: { error: 'Too long.' } }))],
-  [
-    'on a retry',
-    (() => {
-      let sends = 0
-      const refuse: Script = ({ path }) => {
-        if (!path.includes('/inputs')) return undefined
-        return ++sends === 1 ? lineCut() : { status: 422, body: { error: 'Too long.' } }
-      }
-      return refuse
-    })(),
-  ],
-])('a message that is refused %s returns to the composer, ahead of newer text', async (_, script) => {
+  { status: 400, isLostFirst: false },
+  { status: 413, isLostFirst: true },
+  { status: 422, isLostFirst: true },
+  { status: 409, isLostFirst: true },
+])('a message that is refused returns to the composer, ahead of newer text (%j)', async ({ status, isLostFirst }) => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(script)
+  let sends = 0
+  service.play(({ path }) => {
+    if (!path.includes('/inputs')) return undefined
+    if (++sends === 1 && isLostFirst) return lineCut()
+    return { status, body: { error: 'Too long.', code: 'personal_plan_unavailable' } }
+  })
   workspace.setText('Old')
   const sending = workspace.send()
   workspace.setText('New')
   expect(await sending).toBe(false)
   expect(workspace.getSnapshot()).toMatchObject({ text: 'Old\n\nNew', error: 'Too long.', held: null, pending: false })
+  expect(workspace.getSnapshot().planRejection).toEqual(status === 409 ? expect.anything() : null)
   await vi.waitFor(() => expect(service.stored('drafts')).toMatchObject([{ text: 'Old\n\nNew', operation: null }]))
 })
 
 test('a message without a certain outcome is held, locks the composer, and is sent again under its key', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('/inputs', () => ({ status: 400, body: { error: 'Odd.' } })))
+  service.play(once('/inputs', () => ({ status: 429, body: { error: 'Odd.' } })))
   workspace.setText('Keep me')
   await workspace.send()
   expect(workspace.getSnapshot()).toMatchObject({ held: { text: 'Keep me' }, text: '', error: 'Odd.' })
@@ -105,7 +103,7 @@ test('a full disk neither doubles a message nor takes away what was written', as
   onTestFinished(() => warned.mockRestore())
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('/inputs', (_, answer) => (answer(), { status: 400 })))
+  service.play(once('/inputs', (_, answer) => (answer(), { status: 429 })))
   workspace.setText('Once')
   await workspace.send()
   service.fillDisk(true)
@@ -122,28 +120,115 @@ test('a full disk neither doubles a message nor takes away what was written', as
   expect(textsOf(service, 'agent_a')).toEqual(['Once'])
 })
 
-test('a draft that could not be read at first is not lost', async () => {
+test.each([
+  { name: 'at first', isLater: false },
+  { name: 'for a while', isLater: true },
+])('drafts that cannot be read $name are not lost, nor is what is written meanwhile', async ({ isLater }) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warned.mockRestore())
   const service = createScriptedService()
   const first = await open(service)
   first.setText('Kept')
+  await first.selectAgent('agent_b')
+  first.setText('For B')
+  await first.selectAgent('agent_a')
   await first.dispose()
+
   service.fillDisk(true)
   const idle = Promise.withResolvers<void>()
   const workspace = service.createPage({ whenIdle: () => idle.promise })
   onTestFinished(() => workspace.dispose())
   void workspace.start()
   await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversation: expect.anything(), text: '' }))
+  workspace.setText('New')
+  if (isLater) {
+    idle.resolve()
+    await vi.advanceTimersByTimeAsync(4000)
+    await workspace.selectAgent('agent_b')
+    workspace.setText('More for B')
+    await workspace.selectAgent('agent_a')
+    expect(workspace.getSnapshot().text).toBe('New')
+  }
   service.fillDisk(false)
   idle.resolve()
-  await vi.waitFor(() => expect(workspace.getSnapshot().text).toBe('Kept'))
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(workspace.getSnapshot().text).toBe('Kept\n\nNew'))
+  await vi.waitFor(() => expect(service.stored('drafts')).toMatchObject([{ text: 'Kept\n\nNew' }, {}]))
+  await workspace.selectAgent('agent_b')
+  expect(workspace.getSnapshot().text).toBe(isLater ? 'For B\n\nMore for B' : 'For B')
+})
+
+test('a damaged cache that has taken a draft with it says so once', async () => {
+  const service = createScriptedService()
+  const first = await open(service)
+  await first.dispose()
+  await service.persistence('["user_1","org_1"]').write('lost-text', 1, { put: [{ id: 'lost' }] })
+  const workspace = await open(service)
+  expect(workspace.getSnapshot().error).toContain('damaged')
+  await workspace.dispose()
+  expect((await open(service)).getSnapshot().error).toBeNull()
+})
+
+test('a file that has finished its upload stays so, also while another message is held', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(({ path }) => (path.includes('/inputs') ? { status: 429 } : undefined))
+  workspace.setText('Held')
+  const sending = workspace.send()
+  const file = { id: 'file', fileName: 'a.txt', mimeType: 'text/plain', byteSize: 1, status: 'uploading' } as const
+  workspace.setComposer('agent_a', (values) => ({ ...values, attachments: [file] }))
+  await sending
+  expect(workspace.getSnapshot().held).toMatchObject({ text: 'Held' })
+  workspace.setComposer('agent_a', (values) => ({
+    ...values,
+    text: 'Ignored',
+    attachments: [
+      { ...file, status: 'ready', attachmentId: 'stored' },
+      { ...file, id: 'ignored' },
+    ],
+  }))
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', attachments: [{ id: 'file', status: 'ready' }] })
+  expect(workspace.getSnapshot().attachments).toHaveLength(1)
+})
+
+test('nothing can be sent while a held message is confirmed, also once its agent is read', async () => {
+  const service = createScriptedService()
+  const first = await open(service)
+  service.play(({ path }) => (path.includes('/inputs') ? { status: 429 } : undefined))
+  first.setText('Held')
+  await first.send()
+  await first.dispose()
+  const confirmed = Promise.withResolvers<void>()
+  service.play(({ path }, answer) => (path.includes('/input') ? confirmed.promise.then(answer) : undefined))
+  const workspace = await open(service)
+  expect(workspace.getSnapshot()).toMatchObject({ sending: true, pending: true })
+  workspace.setText('Next')
+  confirmed.resolve()
+  await vi.waitFor(() => expect(workspace.getSnapshot().pending).toBe(false))
+  await workspace.send()
+  expect(textsOf(service, 'agent_a')).toEqual(['Held', 'Next'])
+})
+
+test('a message that is sent while its agent is being read waits for it', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  const read = Promise.withResolvers<void>()
+  await workspace.getSnapshot().data!.forgetAgent('agent_b')
+  service.play(once('agent=agent_b', (_, answer) => read.promise.then(answer)))
+  void workspace.selectAgent('agent_b')
+  expect(workspace.getSnapshot().pending).toBe(true)
+  const sent = workspace.send('Hello')
+  read.resolve()
+  expect(await sent).toBe(true)
+  expect(textsOf(service, 'agent_b')).toEqual(['Hello'])
 })
 
 test('a held message outlasts a service that does not show its agent for a moment', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('/inputs', () => ({ status: 400 })))
+  service.play(once('/inputs', () => ({ status: 429 })))
   workspace.setText('Keep me')
   await workspace.send()
   service.play(once('agent=agent_a', () => ({ status: 200, body: { selected_agent: null, agents: [] } })))
@@ -157,7 +242,7 @@ test('a held message outlasts a service that does not show its agent for a momen
 test('a held message goes on as soon as the event stream says that the agent takes messages again', async () => {
   const service = createScriptedService()
   const first = await open(service)
-  service.play(({ path }) => (path.includes('/inputs') ? { status: 400 } : undefined))
+  service.play(({ path }) => (path.includes('/inputs') ? { status: 429 } : undefined))
   first.setText('Keep me')
   await first.send()
   await first.dispose()
@@ -175,9 +260,15 @@ test('a thread that is gone gives way to the main conversation, and its agent st
   const workspace = await open(service)
   await workspace.selectAgent('agent_a', { conversationId: 'thread_1' })
   service.play(({ path }) => (path.includes('conversation_id=thread_1') ? { status: 404 } : undefined))
+  // The person looks at something else meanwhile.
+  workspace.setStoreOpen(true)
   await workspace.refresh()
   await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', pending: false }))
-  expect(workspace.getSnapshot()).toMatchObject({ error: null, page: { selected_agent: { id: 'agent_a' } } })
+  expect(workspace.getSnapshot()).toMatchObject({
+    error: null,
+    page: { selected_agent: { id: 'agent_a' } },
+    storeOpen: true,
+  })
 })
 
 test('late answers of an agent that was left change nothing', async () => {
@@ -367,6 +458,34 @@ test('older messages come page by page, one load at a time, and a failure can be
   expect(workspace.getSnapshot()).toMatchObject({ olderError: 'Broken.', loadingOlder: false })
   await workspace.loadOlder()
   expect(workspace.getSnapshot()).toMatchObject({ olderError: null, conversation: { messages: texts } })
+})
+
+test('a conversation that is too large for the cache is read again only when it has changed', async () => {
+  const service = createScriptedService()
+  service.conversations.set('agent_b', [message('long', 'assistant', 'x'.repeat(600_000))])
+  let marker = 1
+  service.play(({ path }) =>
+    path.includes('page/activity') ? { status: 200, body: { agents: { agent_b: marker } } } : undefined,
+  )
+  let poll = (): void => undefined
+  await open(service, {
+    syncRuntime: {
+      every(callback, ms) {
+        if (ms === 30_000) poll = callback
+        return () => undefined
+      },
+    },
+  })
+  const reads = () => service.requests.filter((request) => request.includes('agent_b/orlet?')).length
+  await vi.waitFor(() => expect(reads()).toBe(1))
+  const polls = () => service.requests.filter((request) => request.includes('page/activity')).length
+  for (marker of [1, 1, 2]) {
+    const before = polls()
+    poll()
+    await vi.waitFor(() => expect(polls()).toBe(before + 1))
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  expect(reads()).toBe(2)
 })
 
 test('a reply is announced once, unless the person sees it', async () => {

@@ -38,7 +38,7 @@ export function createWorkspaceController(
     const isThread = state.getSnapshot().conversationId !== mainConversation
     if (!isThread || !isApiStatus(refusal, 404)) return loseAgent(state, agentId, refusal)
     // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
-    return selectAgent(agentId, { conversationId: mainConversation, recordHistory: false })
+    return selectAgent(agentId, { conversationId: mainConversation, recordHistory: false, keepScreens: true })
   }
   const conversations = createConversationOpener(state, send, refused)
   const fallback = createFallbackRefresh(state, conversations, refused)

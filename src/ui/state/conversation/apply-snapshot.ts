@@ -61,12 +61,12 @@ function leaveEndedRuns({ runs, ids }: ConversationState, record: ConversationRe
   }
 }
 
-/** Takes in the latest page of the conversation. */
-export function applySnapshot(state: ConversationState, received: ConversationRecord, isRead = false): void {
+/** Takes in the latest page of the conversation. `arrivals` as the history counted them when a read began. */
+export function applySnapshot(state: ConversationState, received: ConversationRecord, arrivals?: number): void {
   const { history, runs, replies } = state
   const snapshot = withKnownOutcome(state, received)
   if (state.hasReconnected) revealMissed(state, snapshot)
-  history.snapshot(snapshot, isRead)
+  history.snapshot(snapshot, arrivals)
   collectMessages(state, snapshot.messages)
   const messages = recentMessages(state, snapshot)
   state.record = { ...snapshot, messages, thread: snapshot.thread ?? state.record.thread }

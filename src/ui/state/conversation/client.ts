@@ -101,9 +101,10 @@ export function createConversationClient(
       if (effect === 'changed' || waitMs === undefined) rebuild()
       else if (!isDisposed && !deltaTimer.isRunning()) deltaTimer.start(waitMs, rebuild)
     },
-    snapshot(next) {
+    arrivals: state.history.arrivals,
+    snapshot(next, arrivals = 0) {
       if (next.conversation_id !== state.record.conversation_id) return
-      applySnapshot(state, next, true)
+      applySnapshot(state, next, arrivals)
       rebuild()
     },
     prependHistory(page, cursor) {
@@ -120,7 +121,10 @@ export function createConversationClient(
       if (next === 'reconnecting' && state.connection === 'connected' && hadSnapshot && !isDisposed) {
         graceTimer.start(reconnectGraceMs, rebuild)
       }
-      if (next === 'reconnecting' || next === 'updating') state.hasReconnected = true
+      if (next === 'reconnecting' || next === 'updating') {
+        state.hasReconnected = true
+        state.history.streamBegins()
+      }
       if (next !== 'connected') state.isIdle = false
       state.connection = next
       rebuild()

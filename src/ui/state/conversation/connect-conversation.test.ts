@@ -44,6 +44,11 @@ function connect(random = 1) {
     current: () => true,
     live: (isLive) => void log.push(isLive ? 'live' : 'lost'),
     probeAccess: () => (access ? Promise.reject(access) : Promise.resolve()),
+    async catchUp() {
+      log.push('read')
+      if (access) throw access
+      client.snapshot(record)
+    },
     revoked: (message) => void log.push(message),
     failed: (error) => void log.push(String(error)),
     runtime: clock,
@@ -66,7 +71,6 @@ function connect(random = 1) {
   }
 }
 
-const unreadable = 'The agent sent an unreadable update. Refresh to reconnect.'
 const activity = {
   run_id: 'r',
   tool_call_id: 't',
@@ -140,37 +144,68 @@ describe('the stream of a conversation', () => {
     expect(client.getSnapshot().canSend).toBe(false)
   })
 
-  test.each<{ name: string; kind: string; data: object; isFatal: boolean }>([
-    { name: 'a message without text', kind: 'message', data: { message: { id: 'b' } }, isFatal: true },
-    { name: 'a page address of another kind', kind: 'browser', data: { id: 'b', url: 'ftp://a.b' }, isFatal: true },
-    { name: 'an address with a login', kind: 'browser', data: { id: 'b', url: 'https://a:b@c.d' }, isFatal: true },
+  test.each<{ name: string; kind: string; data: object; isUnreadable: boolean }>([
+    { name: 'a message without text', kind: 'message', data: { message: { id: 'b' } }, isUnreadable: true },
+    {
+      name: 'a page address of another kind',
+      kind: 'browser',
+      data: { id: 'b', url: 'ftp://a.b' },
+      isUnreadable: true,
+    },
+    { name: 'an address with a login', kind: 'browser', data: { id: 'b', url: 'https://a:b@c.d' }, isUnreadable: true },
     {
       name: 'too many activities',
       kind: 'snapshot',
       data: { ...record, device_activities: Array.from({ length: 17 }, () => activity) },
-      isFatal: true,
+      isUnreadable: true,
     },
     {
       name: 'an activity without a device',
       kind: 'device',
       data: { activity: { ...activity, device_id: 'x' } },
-      isFatal: true,
+      isUnreadable: true,
     },
-    { name: 'images that are no list', kind: 'snapshot', data: { ...record, image_generations: 1 }, isFatal: false },
+    {
+      name: 'images that are no list',
+      kind: 'snapshot',
+      data: { ...record, image_generations: 1 },
+      isUnreadable: false,
+    },
     {
       name: 'an image of no run',
       kind: 'image_generation',
       data: { run_id: '', tool_call_id: 't', generating: true },
-      isFatal: false,
+      isUnreadable: false,
     },
-  ])('meets $name', ({ kind, data, isFatal }) => {
+  ])('goes on after $name', async ({ kind, data, isUnreadable }) => {
     const warn = vi.spyOn(console, 'warn').mockReturnValue()
     onTestFinished(() => warn.mockRestore())
-    const { client, send, closed } = connect()
+    const { client, send, closed, clock, log } = connect()
     send(kind, data)
-    expect(warn).toHaveBeenCalledTimes(isFatal ? 1 : 0)
-    expect(client.getSnapshot().error).toBe(isFatal ? unreadable : null)
-    expect(closed).toHaveLength(isFatal ? 1 : 0)
+    send(kind, data)
+    clock.advance(0)
+    await settle()
+    expect(warn).toHaveBeenCalledTimes(isUnreadable ? 2 : 0)
+    expect(log.filter((entry) => entry === 'read')).toHaveLength(isUnreadable ? 1 : 0)
+    send('message', { message: { id: 'later', role: 'assistant', text: 'Still here' } })
+    expect(client.getSnapshot()).toMatchObject({ error: null, messages: [{ id: 'a' }, { id: 'later' }] })
+    expect(closed).toEqual([])
+  })
+
+  test('is not read for each event of a service that sends nothing readable', async () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue()
+    onTestFinished(() => warn.mockRestore())
+    const { send, clock, log, deny } = connect()
+    for (let second = 0; second < 60; second++) {
+      send('message', {})
+      clock.advance(1000)
+      await settle()
+    }
+    expect(log.filter((entry) => entry === 'read').length).toBeLessThan(8)
+    deny(403)
+    clock.advance(30_000)
+    await settle()
+    expect(log.at(-1)).toBe('Agent access is no longer authorized.')
   })
 
   test('leaves nothing open', () => {

@@ -15,6 +15,7 @@ export interface ConversationStreamOptions {
   readonly live?: (isLive: boolean) => void
   readonly onSnapshot?: () => void
   readonly probeAccess: () => Promise<unknown>
+  readonly catchUp: () => Promise<unknown>
   readonly revoked: (message: string) => void
   readonly failed: (error: unknown) => void
   readonly runtime?: Clock
@@ -56,6 +57,7 @@ export function connectConversationStream(options: ConversationStreamOptions): (
     conversationId,
     createSource,
     probeAccess: options.probeAccess,
+    catchUp: options.catchUp,
     ...(options.runtime && { runtime: options.runtime }),
     reconnecting(mode) {
       if (mode !== 'renewal') live?.(false)

@@ -20,13 +20,17 @@ export interface AgentEventsOptions {
   readonly createSource: (address: string) => AgentEventSource
   /** Fails when the conversation cannot be read. */
   readonly probeAccess: () => Promise<unknown>
+  /** Reads the conversation and takes it in, as an event that could not be read may have said something new. */
+  readonly catchUp: () => Promise<unknown>
   readonly runtime?: Clock
 }
 
 const firstDelay = 1000
 const longestDelay = 30_000
 
-/** Follows the events of one conversation until it is stopped, access is lost or an update cannot be read. */
+const isAccessRefusal = (error: unknown): boolean => [401, 403, 404].some((status) => isApiStatus(error, status))
+
+/** Follows the events of one conversation until it is stopped or access is lost. */
 export function connectAgentEvents(options: AgentEventsOptions): () => void {
   const { organizationId, agentId, conversationId, event: deliver, reconnecting, runtime = systemClock } = options
   const address =
@@ -37,10 +41,12 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
       query: { conversation_id: conversationId, device_activity_providers: 'codex,mivet,claude' },
     })
   const timer = createTimer(runtime)
+  const catchUpTimer = createTimer(runtime)
   let source: AgentEventSource | null = null
   let hasSnapshot = false
   let isStopped = false
   let delay = firstDelay
+  let catchUpDelay = 0
 
   const closeSource = (): void => {
     source?.close()
@@ -49,7 +55,12 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
   const stop = (): void => {
     isStopped = true
     timer.stop()
+    catchUpTimer.stop()
     closeSource()
+  }
+  const loseAccess = (): void => {
+    stop()
+    deliver({ type: 'error', code: 'unauthorized', message: 'Agent access is no longer authorized.' })
   }
 
   const open = (): void => {
@@ -76,15 +87,28 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
       if (!isStopped) open()
     } catch (error) {
       if (isStopped) return
-      if ([401, 403, 404].some((status) => isApiStatus(error, status))) {
-        stop()
-        deliver({ type: 'error', code: 'unauthorized', message: 'Agent access is no longer authorized.' })
-        return
-      }
+      if (isAccessRefusal(error)) return loseAccess()
       const code = serviceUnavailableCode(error)
       if (code === 'deploy_draining') reconnecting('update')
       else if (code === 'gateway_starting' || code === 'gateway_failed') reconnecting()
       reconnectLater()
+    }
+  }
+
+  /** At once, and then less and less often while the service goes on sending what cannot be read. */
+  const catchUpSoon = (): void => {
+    if (isStopped || catchUpTimer.isRunning()) return
+    catchUpTimer.start(Math.round(jittered(catchUpDelay, runtime)), () => void catchUp())
+    catchUpDelay = Math.min(Math.max(catchUpDelay * 2, firstDelay), longestDelay)
+  }
+
+  const catchUp = async (): Promise<void> => {
+    try {
+      await options.catchUp()
+    } catch (error) {
+      if (isStopped) return
+      if (isAccessRefusal(error)) loseAccess()
+      else catchUpSoon()
     }
   }
 
@@ -104,6 +128,8 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
     if (event.type === 'error' && event.code === 'unauthorized') stop()
     if (event.type === 'snapshot') {
       delay = firstDelay
+      catchUpDelay = 0
+      catchUpTimer.stop()
       hasSnapshot = true
     }
     deliver(event)
@@ -118,8 +144,7 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
       handle(kind, data)
     } catch (error) {
       console.warn('An update of the agent could not be taken in', error)
-      stop()
-      deliver({ type: 'error', message: 'The agent sent an unreadable update. Refresh to reconnect.' })
+      catchUpSoon()
     }
   }
 

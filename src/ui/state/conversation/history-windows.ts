@@ -21,8 +21,12 @@ export interface HistoryWindows {
   cursor(): string | null
   find(messageId: string): ConversationMessage | undefined
   replace(record: HistoryWindow): void
-  /** `isRead`: it was asked for, and may be older than what has come meanwhile. */
-  snapshot(record: HistoryWindow, isRead?: boolean): void
+  /** Counts the messages that came by themselves. Whoever reads the conversation notes it before. */
+  arrivals(): number
+  /** A new event stream begins, whose first snapshot may be older than what comes before it. */
+  streamBegins(): void
+  /** The latest page: of the event stream, or read when there were so many `arrivals`. It lacks what came later. */
+  snapshot(record: HistoryWindow, arrivals?: number): void
   /** Updates a message, or adds it after the one that it follows. */
   append(message: ConversationMessage, followedId?: string | null): void
   /** False when the page was not read with the present cursor. */
@@ -67,13 +71,14 @@ const isHiddenTools = ({ id }: ConversationMessage): boolean => id.startsWith('h
 function mergeSnapshot(
   newest: readonly ConversationMessage[],
   snapshot: readonly ConversationMessage[],
+  isLater: (message: ConversationMessage) => boolean,
 ): readonly ConversationMessage[] {
   const snapshotIds = new Set(snapshot.map(({ id }) => id))
   const shared = newest.findIndex(({ id }) => snapshotIds.has(id))
   let merged: readonly ConversationMessage[] = [...newest.slice(0, shared), ...snapshot]
   for (const message of newest.slice(shared)) {
     if (snapshotIds.has(message.id) || isHiddenTools(message)) continue
-    if (isNewerThanItsRun(message, snapshot)) merged = insertInRun(merged, message)
+    if (isLater(message) || isNewerThanItsRun(message, snapshot)) merged = insertInRun(merged, message)
   }
   return merged
 }
@@ -105,8 +110,11 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
   let all: readonly ConversationMessage[] | null = null
   /** How the last append made the present list, so that nobody has to compare the two. */
   let appended: { readonly before: readonly ConversationMessage[]; readonly range: ChangedRange } | null = null
-  /** What came by itself: a reading that lacks it is older. */
-  const arrived = new Set<string>()
+  /** What came by itself, with its number. */
+  const arrived = new Map<string, number>()
+  let arrivalCount = 0
+  /** The arrivals when the event stream began, until its first snapshot is there. Later ones lack nothing. */
+  let arrivalsAtStart = 0
   const byId = new Map<string, ConversationMessage>()
   let indexed: readonly ConversationMessage[] = []
 
@@ -137,8 +145,17 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
     cursor: () => newest().older_cursor,
     find,
     replace: (record) => change([toWindow(record)]),
-    snapshot(record, isRead = false) {
-      if (!isRead) for (const { id } of record.messages) if (!find(id)) arrived.add(id)
+    arrivals: () => arrivalCount,
+    streamBegins() {
+      arrivalsAtStart = arrivalCount
+    },
+    snapshot(record, arrivals) {
+      const arrivalsBefore = arrivals ?? arrivalsAtStart
+      const isLater = ({ id }: ConversationMessage): boolean => (arrived.get(id) ?? 0) > arrivalsBefore
+      if (arrivals === undefined) {
+        for (const { id } of record.messages) if (!find(id)) arrived.set(id, ++arrivalCount)
+        arrivalsAtStart = Infinity
+      }
       const latest = toWindow({
         ...record,
         messages: record.messages.map((message) => latestCopy(find(message.id), message)),
@@ -146,12 +163,12 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
       if (latest.older_cursor === null) {
         const ids = new Set(latest.messages.map(({ id }) => id))
         const isMissed = (message: ConversationMessage): boolean =>
-          isRead && arrived.has(message.id) && !ids.has(message.id) && !isHiddenTools(message)
+          isLater(message) && !ids.has(message.id) && !isHiddenTools(message)
         return change([{ ...latest, messages: messages().filter(isMissed).reduce(insertInRun, latest.messages) }])
       }
       const current = startWithPage(newest(), latest)
       const joined = windowsOverlap(latest, current)
-        ? [{ ...current, messages: mergeSnapshot(current.messages, latest.messages) }]
+        ? [{ ...current, messages: mergeSnapshot(current.messages, latest.messages, isLater) }]
         : [current, latest]
       change(joinWindows([...windows.slice(0, -1), ...joined]))
     },
@@ -159,7 +176,7 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
       const known = find(message.id)
       const copy = latestCopy(known, message)
       if (copy === known) return
-      if (!known) arrived.add(message.id)
+      if (!known) arrived.set(message.id, ++arrivalCount)
       const before = messages()
       const at = known ? windows.findLastIndex((window) => window.messages.lastIndexOf(known) >= 0) : windows.length - 1
       const window = windows[at]!

@@ -44,6 +44,29 @@ describe('history windows', () => {
     expect([ids(history.messages()), history.cursor()]).toEqual([expected, cursor])
   })
 
+  test.each([null, 'p'])('what comes while a page is made stays, and what was removed goes (%s)', (cursor) => {
+    const history = createHistoryWindows(page('a/r1@1', cursor))
+    const agentWentOn = page('a/r1@1 b/r1@5', cursor)
+    const arrive = (text: string) => history.append(messages(text)[0]!)
+    arrive('u1/r1@3')
+    history.snapshot(agentWentOn)
+    expect(ids(history.messages())).toBe('a b u1')
+    history.snapshot(agentWentOn)
+    expect(ids(history.messages())).toBe('a b')
+
+    const before = history.arrivals()
+    arrive('u2/r1@4')
+    history.snapshot(agentWentOn, before)
+    expect(ids(history.messages())).toBe('a b u2')
+    history.snapshot(agentWentOn, history.arrivals())
+    expect(ids(history.messages())).toBe('a b')
+
+    arrive('u3/r1@4')
+    history.streamBegins()
+    history.snapshot(agentWentOn)
+    expect(ids(history.messages())).toBe('a b')
+  })
+
   test('an older page closes the gap, and a stale cursor is refused', () => {
     const history = createHistoryWindows(page('a b', 'p1'))
     history.snapshot(page('x y', 'p2'))

@@ -276,8 +276,10 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   recoverySnapshot(): ConversationRecovery
   runResult(runId: string): RunResult | null
   event(event: AgentEvent): void
-  /** Takes in a record that the caller has read. */
-  snapshot(record: ConversationRecord): void
+  /** Counts the messages that came by themselves. */
+  arrivals(): number
+  /** Takes in a record that the caller has read, with the `arrivals` from before: it may lack what came meanwhile. */
+  snapshot(record: ConversationRecord, arrivals?: number): void
   /** False when the page does not continue what is loaded. */
   prependHistory(page: ConversationRecord, cursor: string): boolean
   replaceHistory(record: ConversationRecord): void

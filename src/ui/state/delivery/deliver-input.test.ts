@@ -64,6 +64,7 @@ describe('a durable delivery', () => {
     { name: 'has to wait', answers: [receipt('waiting'), receipt('waiting'), delivered], calls: 'send check check' },
     { name: 'goes on after a reload', answers: [delivered], calls: 'check', recover: true },
     { name: 'was lost before a reload', answers: [refusal(404), delivered], calls: 'check send', recover: true },
+    { name: 'cannot be asked for', answers: [refusal(400), delivered], calls: 'check send', recover: true },
   ])('$name', async ({ answers, calls, recover = false }) => {
     const service = script(answers)
     expect(await run(service.api, { recover })).toMatchObject({ receipt: delivered })
@@ -75,11 +76,14 @@ describe('a durable delivery', () => {
   test.each<{ name: string; answers: unknown[]; isRefused: boolean; type?: unknown; retry?: boolean }>([
     { name: 'an invalid input', answers: [refusal(422)], isRefused: true },
     { name: 'an input found invalid on a retry', answers: [refusal(404), refusal(422)], isRefused: true, retry: true },
+    { name: 'an input that is malformed', answers: [refusal(400)], isRefused: true },
+    { name: 'an input that is too large on a retry', answers: [cut(), refusal(404), refusal(413)], isRefused: true },
     { name: 'an unreadable check', answers: [refusal(422)], isRefused: false, retry: true },
     { name: 'a full queue', answers: [fullQueue], isRefused: true },
     { name: 'a full queue on a retry', answers: [refusal(404), fullQueue], isRefused: false, retry: true },
     { name: 'a personal plan', answers: [planRejection], isRefused: true },
-    { name: 'a plan on a retry', answers: [cut(), refusal(404), planRejection], isRefused: false, retry: true },
+    { name: 'a plan after a lost request', answers: [cut(), refusal(404), planRejection], isRefused: true },
+    { name: 'a plan on a retry', answers: [refusal(404), planRejection], isRefused: true, retry: true },
     {
       name: 'a key of another input',
       answers: [refusal(409, { code: 'input_key_conflict' })],

@@ -5,6 +5,7 @@ import { isObject } from '#shared/checks.ts'
 import { type Clock, pause, systemClock } from '#shared/clock.ts'
 import { sendInput } from './pending-input.ts'
 import { readReceipt } from './receipt.ts'
+import { isFinalRefusal, isSendRefused } from './refusal.ts'
 import { type DeliveryApi, type DeliveryReceipt, isRunReceipt, type PendingInput, type RunReceipt } from './types.ts'
 
 export interface DeliveryOptions {
@@ -34,10 +35,10 @@ function stoppedDelivery(error: unknown): BrannekDeliveryStopped | null {
 
 /**
  * After an earlier attempt, a refusal does not prove that the input was not taken, so it loses its type. The exceptions
- * answer this very input: it was found invalid, or its outcome cannot be known.
+ * answer this very input: the service will not take it, or its outcome cannot be known.
  */
 function retryFailure(error: unknown, isSend: boolean): unknown {
-  const isAboutInput = apiErrorCode(error) === 'control_delivery_unknown' || (isSend && isApiStatus(error, 422))
+  const isAboutInput = apiErrorCode(error) === 'control_delivery_unknown' || (isSend && isSendRefused(error))
   return error instanceof TavApiError && !isAboutInput ? new Error(error.message, { cause: error }) : error
 }
 
@@ -85,7 +86,8 @@ export async function deliverInput(
       isCheck = true
     } catch (error) {
       signal?.throwIfAborted()
-      if (isCheck && isApiStatus(error, 404)) isCheck = false
+      // What cannot be asked for is sent again: its key keeps it from arriving twice, and the answer is certain.
+      if (isCheck && (isApiStatus(error, 404) || isFinalRefusal(error))) isCheck = false
       else if (canCheck && (isNetworkFailure(error) || (error instanceof TavApiError && error.status >= 500))) {
         isCheck = true
       } else throw stoppedDelivery(error) ?? (hasWaited ? retryFailure(error, !isCheck) : error)

@@ -165,6 +165,7 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
   return {
     agents,
     conversations,
+    persistence,
     /** The paths asked for, with their methods. */
     requests,
     /** The notifications that were shown. */
