@@ -36,6 +36,14 @@ const needs = [
         .some((folder) => existsSync(join(folder, 'libatomic.so.1'))),
   },
 ]
+// Tests open windows on a screen that nobody sees.
+if (next === 'check') {
+  needs.push(
+    { package: 'xvfb', isThere: () => isOnPath('Xvfb') },
+    { package: 'openbox', isThere: () => isOnPath('openbox') },
+    { package: 'xdotool', isThere: () => isOnPath('xdotool') },
+  )
+}
 
 function run(command, args, options = {}) {
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Desktop, testBrowser } from './desktop.ts'
+import { withRealFocus } from './real-focus.ts'
 
 const root = resolve(import.meta.dirname, '../..')
 
@@ -11,6 +13,8 @@ export interface ApplicationOptions {
   readonly origin: string
   /** Keeps its data there; otherwise a folder of its own that goes with it. */
   readonly dataFolder?: string
+  /** Opens a real window there; otherwise there is none to see. */
+  readonly desktop?: Desktop
   readonly switches?: readonly string[]
   readonly env?: NodeJS.ProcessEnv
 }
@@ -28,17 +32,15 @@ export interface Application {
   kill(): Promise<void>
 }
 
-const testBrowser = join(import.meta.dirname, 'browser.mjs')
-
 const exitOf = (child: ChildProcess) =>
   child.exitCode !== null || child.signalCode !== null
     ? Promise.resolve(child.exitCode)
     : new Promise<number | null>((done) => child.once('exit', (code) => done(code)))
 
-/** Starts the built application without a display and attaches to its window. */
+/** Starts the built application, headless unless it is given a desktop, and attaches to its window. */
 export async function startApplication(options: ApplicationOptions): Promise<Application> {
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), 'quillmar-app-')))
-  const { XDG_CURRENT_DESKTOP: _, DISPLAY: __, ...env } = process.env
+  const { XDG_CURRENT_DESKTOP: _, DISPLAY: __, WAYLAND_DISPLAY: ___, ...env } = process.env
   const child = spawn(
     'npm',
     [
@@ -47,7 +49,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       'app',
       '--',
       `--device-app-data=${dataFolder}`,
-      '--headless',
+      ...(options.desktop === undefined ? ['--headless'] : []),
       '--remote-debugging-port=0',
       ...(options.switches ?? []),
     ],
@@ -58,6 +60,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
         ...env,
         QUILLMAR_DESKTOP_ORIGIN: options.origin,
         BROWSER: testBrowser,
+        ...options.desktop?.env,
         ...options.env,
       },
     },
@@ -76,7 +79,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   // npm stands between us and the core.
   const search = spawnSync('pgrep', ['-f', `core.mjs --device-app-data=${dataFolder} `], { encoding: 'utf8' })
   const corePid = Number.parseInt(search.stdout)
-  const browser = await chromium.connectOverCDP(address)
+  const browser = await chromium.connectOverCDP(options.desktop ? await withRealFocus(address) : address)
   const page = await ownPage(browser)
   return {
     page,

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { createStandInService, type StandInOptions, type StandInService } from '../../service/create-service.ts'
 import { type Application, type ApplicationOptions, startApplication } from './application.ts'
+import { type Desktop, openDesktop } from './desktop.ts'
 
 export { call } from './call.ts'
 
@@ -16,6 +17,8 @@ export interface House {
   /** Outlives the application, so that it can start again where it was. */
   readonly dataFolder: string
   start(options?: Partial<ApplicationOptions>): Promise<Application>
+  /** For `start`, whose window is then a real one. */
+  openDesktop(size?: string): Promise<Desktop>
   /** What the default browser was asked to open. */
   openedAddresses(): Promise<readonly string[]>
   /** Ends everything that was started here. */
@@ -36,6 +39,7 @@ export async function buildSharedHouse(options: StandInOptions = {}): Promise<Ho
   const dataFolder = await mkdtemp(join(tmpdir(), 'quillmar-app-'))
   const opened = join(dataFolder, 'opened-addresses')
   const running: Application[] = []
+  const desktops: Desktop[] = []
   return {
     service,
     origin,
@@ -50,12 +54,18 @@ export async function buildSharedHouse(options: StandInOptions = {}): Promise<Ho
       running.push(application)
       return application
     },
+    async openDesktop(size) {
+      const desktop = await openDesktop(size)
+      desktops.push(desktop)
+      return desktop
+    },
     async openedAddresses() {
       const text = await readFile(opened, 'utf8').catch(() => '')
       return text.split('\n').filter(Boolean)
     },
     async close() {
       await Promise.all(running.map((application) => application.quit()))
+      await Promise.all(desktops.map((desktop) => desktop.close()))
       await close()
       // The browser of an application that was killed may still be closing.
       await rm(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

@@ -2,7 +2,7 @@ import { listenForAttention } from './attention.ts'
 import { bodyOf, characterOf } from './drawing.ts'
 import { subscribeToFrames } from './frame-loop.ts'
 import { avatarGridSize, type PixelChoice } from './generate.ts'
-import { isPageSeen, onAttentionChange, prefersReducedMotion } from './page-attention.ts'
+import { isPageSeen, onAttentionChange, prefersReducedMotion } from '../common/page-attention.ts'
 import { paintPixelAvatar } from './paint.ts'
 import {
   type AvatarMotion,

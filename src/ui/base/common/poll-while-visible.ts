@@ -1,4 +1,6 @@
-const isPageHidden = () => document.visibilityState === 'hidden'
+import { isPageSeen } from './page-attention.ts'
+
+const isPageHidden = () => !isPageSeen()
 
 /**
  * Runs the task at once and again after every delay, one round at a time, while the page can be seen.

@@ -1,5 +1,5 @@
 import type { ApiClient } from '#ui/state/api/api-client.ts'
-import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
 import { createSubagentTracker, type SubagentTracker } from './subagent-tracker.ts'
 
 const shared = new WeakMap<ApiClient['workspace'], Map<string, WeakRef<SubagentTracker>>>()
@@ -55,19 +55,8 @@ function followedOnly(tracker: SubagentTracker): SubagentTracker {
   }
 }
 
-/** Some windows let their page run on as if it were seen while they are hidden, so the core is asked too. */
 function followVisibility(report: (visible: boolean) => void): () => void {
-  let isWindowVisible = true
-  const end = new AbortController()
-  const read = () => report(isWindowVisible && document.visibilityState !== 'hidden')
-  document.addEventListener('visibilitychange', read, { signal: end.signal })
-  const unsubscribe = pageBridge.onWindowVisibility?.((visible) => {
-    isWindowVisible = visible
-    read()
-  })
+  const read = () => report(isPageSeen())
   read()
-  return () => {
-    end.abort()
-    unsubscribe?.()
-  }
+  return onAttentionChange(read)
 }

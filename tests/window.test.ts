@@ -1,0 +1,46 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import type { DesktopBridge } from '#bridge/operations.ts'
+import { buildHouse, call, eventually } from './support/house.ts'
+
+test('the page knows when its window is minimised, and asks for less until it is back', async () => {
+  const { service, start, openDesktop } = await buildHouse()
+  const desktop = await openDesktop()
+  const application = await start({ desktop })
+  const { page } = application
+  await call(application, 'signIn')
+  const polls = () => service.log.find('/subagents').length
+  await eventually(() => expect(polls()).toBeGreaterThan(0))
+  await page.evaluate(() => {
+    const { quillmar } = globalThis as unknown as { quillmar: DesktopBridge }
+    quillmar.onWindowVisibility((isVisible) => (document.documentElement.dataset.isVisible = String(isVisible)))
+  })
+  const isVisible = () => page.evaluate(() => document.documentElement.dataset.isVisible)
+
+  const window = await desktop.act('getactivewindow')
+  await desktop.act('windowminimize', window)
+  await eventually(async () => expect(await isVisible()).toBe('false'))
+  service.log.clear()
+  await pause(8000)
+  expect(polls()).toBe(0)
+
+  await desktop.act('windowactivate', window)
+  await eventually(async () => expect(await isVisible()).toBe('true'))
+  await eventually(() => expect(polls()).toBeGreaterThan(0))
+})
+
+test('a window that was maximised and restored is where it was', async () => {
+  const { start, openDesktop } = await buildHouse()
+  const desktop = await openDesktop('1600x1000')
+  const { page } = await start({ desktop })
+  const place = () => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
+  const before = await place()
+  const [left, top, width] = before as [number, number, number]
+  const pressTitle = async (x: number, y: number) =>
+    desktop.act('mousemove', String(x), String(y), 'click', '--repeat', '2', '--delay', '50', '1')
+
+  await pressTitle(left + width / 2, top - 8)
+  await eventually(async () => expect((await place())[2]).toBe(1600))
+  await pressTitle(800, 8)
+  await eventually(async () => expect(await place()).toEqual(before))
+})
