@@ -5,19 +5,12 @@ export interface BridgeFailure extends Error {
   readonly kind: FailureKind
 }
 
-const networkCodes = /^(?:E(?:CONN|HOST|NET|PIPE|AI_)|UND_ERR_(?!ABORTED|INVALID))/
-
-/** The kind of whatever an operation of the core threw. */
+/** What a failure says of itself. One that says nothing is a refusal. */
 export function failureKind(error: unknown): FailureKind {
-  if (!(error instanceof Error)) return 'refused'
-  if (error.name === 'TimeoutError') return 'timeout'
-  if (error.name === 'AbortError') return 'aborted'
-  const codes = [error, error.cause].map((part) => (part as { code?: unknown } | undefined)?.code)
-  if (codes.some((code) => typeof code === 'string' && /TIMEOUT|ETIMEDOUT/.test(code))) return 'timeout'
-  const isFailedFetch = error.name === 'TypeError' && /fetch failed|terminated/.test(error.message)
-  return isFailedFetch || codes.some((code) => typeof code === 'string' && networkCodes.test(code))
-    ? 'network'
-    : 'refused'
+  if (isBridgeFailure(error)) return error.kind
+  const name = error instanceof Error ? error.name : ''
+  if (name === 'TimeoutError') return 'timeout'
+  return name === 'AbortError' ? 'aborted' : 'refused'
 }
 
 export function isBridgeFailure(error: unknown): error is BridgeFailure {

@@ -147,6 +147,7 @@ export interface Page {
   readonly onOpenWindow: Subscribe<string>
   /** Refused already; the listener learns the address. Never raised for the page's own. */
   readonly onNavigateAway: Subscribe<string>
+  /** Never raised for a link within the page. */
   readonly onLinkMenu: Subscribe<{ address: string; point: Point }>
 }
 
@@ -228,14 +229,11 @@ export interface Power {
   readonly onResume: Subscribe
 }
 
-export type ThemeSource = 'system' | 'light' | 'dark'
-
-export interface Theme {
-  setSource(source: ThemeSource): void
-  usesDarkColors(): boolean
-  usesHighContrast(): boolean
-  prefersReducedTransparency(): boolean
-  readonly onUpdated: Subscribe
+export interface Network {
+  /** The proxy that the desktop's settings name for an address; null for the direct way. */
+  proxyFor(address: string): Promise<string | null>
+  /** This machine reaches the network another way than before. What is open may have been cut without a word. */
+  readonly onChanged: Subscribe
 }
 
 /** The operating system's own update framework. */
@@ -259,6 +257,6 @@ export interface Platform {
   readonly opener: Opener
   readonly dialogs: Dialogs
   readonly power: Power
-  readonly theme: Theme
+  readonly network: Network
   readonly updateFramework: UpdateFramework
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startHttpServer } from '../testing/http-server.ts'
 import { checkIntegrationAuthorizationUrl, checkWebPath, createBrowserPages } from './browser-pages.ts'
-import { createHttpFetch } from './platform-fetch.ts'
+import { createHttpClient } from './http-client.ts'
 import { createServiceClient } from './service-client.ts'
 
 const origin = 'https://service.example'
@@ -35,7 +35,7 @@ test('opens the settings of the session’s own organization', async () => {
   const addresses: string[] = []
   const pages = createBrowserPages({
     origin: service,
-    client: createServiceClient(service, createHttpFetch()),
+    client: createServiceClient(service, createHttpClient().fetch),
     credentials: () => ({ ...session }),
     openAddress: async (address) => void addresses.push(address),
   })

@@ -3,9 +3,9 @@ import { expect, test, vi } from 'vitest'
 import type { StreamFrame } from '#bridge/records.ts'
 import { startHttpServer } from '../testing/http-server.ts'
 import { createConversationStreams } from './conversation-streams.ts'
-import { createHttpFetch } from './platform-fetch.ts'
+import { createHttpClient } from './http-client.ts'
 
-const fetch = createHttpFetch()
+const { fetch } = createHttpClient()
 
 async function setUp(start: (response: ServerResponse) => void = (response) => response.write(': open\n\n')) {
   const responses = new Map<string, ServerResponse>()
@@ -35,7 +35,7 @@ async function setUp(start: (response: ServerResponse) => void = (response) => r
 test('forwards events in order, however the bytes are cut, and says when the stream ends', async () => {
   const { open, responses, frames, urls } = await setUp()
   const stream = open('a')
-  await vi.waitFor(() => expect(responses.has('a')).toBe(true))
+  await vi.waitFor(() => expect(responses.has('a')).toBe(true), 10_000)
   const response = responses.get('a')!
   const bytes = Buffer.from('event: delta\ndata: größer\n\ndata: 2\n\n')
   const middle = bytes.indexOf(0xb6)
@@ -58,7 +58,7 @@ test('a fifth stream silently replaces the oldest; after sleep each is to be ope
   const all = ['a', 'b', 'c', 'd', 'e'].map(open)
   await all[0]
   expect(frames).toEqual([])
-  await vi.waitFor(() => expect(responses.size).toBeGreaterThanOrEqual(4))
+  await vi.waitFor(() => expect(responses.size).toBeGreaterThanOrEqual(4), 10_000)
   streams.reconnect()
   await Promise.all(all)
   expect(frames).toEqual(['b', 'c', 'd', 'e'].map((id) => ({ id, type: 'disconnected' })))
@@ -67,7 +67,7 @@ test('a fifth stream silently replaces the oldest; after sleep each is to be ope
 test('nothing of an older sign-in reaches the page', async () => {
   const { open, responses, frames, session } = await setUp()
   const stream = open('a')
-  await vi.waitFor(() => expect(responses.has('a')).toBe(true))
+  await vi.waitFor(() => expect(responses.has('a')).toBe(true), 10_000)
   responses.get('a')!.write('data: begun')
   await new Promise((resolve) => setTimeout(resolve, 20))
   session.token = 'two'

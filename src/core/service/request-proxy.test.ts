@@ -4,11 +4,12 @@ import { failureKind } from '#bridge/wire.ts'
 import { inlineImageAccept, inlineImageMaxBytes } from '#shared/inline-media.ts'
 import type { SessionCredentials } from '../session/credentials.ts'
 import { readRequestBody, startHttpServer } from '../testing/http-server.ts'
-import { createHttpFetch, withPlatformHeader } from './platform-fetch.ts'
+import { createHttpClient } from './http-client.ts'
+import { withPlatformHeader } from './platform-fetch.ts'
 import { apiRequestTimeoutMs, createRequestProxy } from './request-proxy.ts'
 import { createRequestRegistry } from './request-registry.ts'
 
-const httpFetch = createHttpFetch()
+const { fetch: httpFetch } = createHttpClient()
 const agents = '/api/v1/organizations/org_a/agents'
 const relayFile = `${agents}/agent_a/orlet/relay/files/file_1`
 

@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest'
 import type { SessionStatus } from '#bridge/records.ts'
 import { channelIdentityFor } from '#shared/channel-identity.ts'
 import { pause } from '#shared/clock.ts'
-import { createHttpFetch } from '../service/platform-fetch.ts'
+import { createHttpClient } from '../service/http-client.ts'
 import { createServiceClient } from '../service/service-client.ts'
 import { readRequestBody, startHttpServer } from '../testing/http-server.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
@@ -184,7 +184,7 @@ test('speaks to the service as the desktop client', async () => {
     seen.push([request.method, request.url, request.headers.authorization, JSON.parse(await readRequestBody(request))])
     response.end(JSON.stringify(answer))
   })
-  const api = createSignInApi(createServiceClient(service, createHttpFetch()), channelIdentityFor('dev'))
+  const api = createSignInApi(createServiceClient(service, createHttpClient().fetch), channelIdentityFor('dev'))
   const { signal } = new AbortController()
   await expect(api.start(signal, 'signup')).rejects.toThrow('Sign-in unavailable')
   answer = { login_id: 'l', polling_token: 'p', verification_url: 'v', expires_at: 'e', poll_interval_seconds: 4 }

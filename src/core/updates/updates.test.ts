@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { UpdateStatus } from '#bridge/records.ts'
 import type { UpdateFramework } from '#platform/contract.ts'
-import { createHttpFetch } from '../service/platform-fetch.ts'
+import { createHttpClient } from '../service/http-client.ts'
 import { startHttpServer } from '../testing/http-server.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { createUpdateCoordinator } from './coordinator.ts'
@@ -13,7 +13,7 @@ import { checkUpdateFeed, isNewerVersion } from './feed.ts'
 import { createUpdateLog } from './log.ts'
 import { createAppUpdater } from './updater.ts'
 
-const httpFetch = createHttpFetch()
+const { fetch: httpFetch } = createHttpClient()
 const archive = Buffer.alloc(300_000, 7)
 const archivePath = (version: string) => `/desktop/v${version}/darwin-arm64/Quillmar-macos-arm64.zip`
 const feedOf = (version: string, url: string) => ({

@@ -1,6 +1,5 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import type { BridgedRequest } from '#bridge/records.ts'
-import { failureKind } from '#bridge/wire.ts'
 import { TavApiError } from '#shared/api-error.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { createAttachmentUploader } from './attachment-uploader.ts'
@@ -45,8 +44,8 @@ const { conversations: client } = createApiClient({
         signal: call.signal,
       })
       return { status: answer.status, headers: {}, body: new Uint8Array(await answer.arrayBuffer()) }
-    } catch (error) {
-      throw Object.assign(new Error('The request failed'), { kind: failureKind(error) })
+    } catch {
+      throw Object.assign(new Error('The request failed'), { kind: call.signal.aborted ? 'aborted' : 'network' })
     }
   },
   cancelRequest: async (requestId) => running.get(requestId)?.abort(),
