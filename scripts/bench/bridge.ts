@@ -27,7 +27,7 @@ const timeSmallCalls = (page: Page) =>
     // The page's clock is coarse, so each time is that of ten calls in turn.
     for (let round = 0; round < 100; round++) {
       const start = performance.now()
-      for (let turn = 0; turn < 10; turn++) await quillmar.windowMaterial()
+      for (let turn = 0; turn < 10; turn++) await quillmar.appUpdateStatus()
       times.push((performance.now() - start) / 10)
     }
     return times

@@ -28,7 +28,6 @@ export function installBridge(transport: Transport, started: unknown): void {
     channel: channel as AppInfo['channel'],
     platform: start.platform,
     ...(apiOrigin !== undefined && { apiOrigin }),
-    windowDrag: start.arguments.includes('--quillmar-manual-window-drag') ? 'manual' : 'native',
   } satisfies AppInfo)
 
   const bridge: Record<string, unknown> = { appInfo }

@@ -6,15 +6,12 @@ import type {
   BridgedRequest,
   BridgedResponse,
   ConversationSubscription,
-  DragPhase,
-  DragPoint,
   NavigationTarget,
   NotificationScope,
   SessionSnapshot,
   StreamFrame,
   UpdateStatus,
   WindowAppearance,
-  WindowMaterialState,
 } from './records.ts'
 
 /** Every operation of the page: its arguments and what the core answers. */
@@ -39,8 +36,6 @@ export interface BridgeOperations {
   notifyAgent(notification: AgentNotification): boolean
   clearNotifications(scope: NotificationScope): void
   setWindowTheme(appearance: WindowAppearance): void
-  windowDrag(phase: DragPhase, point?: DragPoint): void
-  windowMaterial(): WindowMaterialState
   windowVisibility(): boolean
   appUpdateStatus(): UpdateStatus
   appUpdateCheck(): UpdateStatus
@@ -53,7 +48,6 @@ export interface BridgeEvents {
   onSession: SessionSnapshot
   onStream: StreamFrame
   onNavigation: NavigationTarget
-  onWindowMaterial: WindowMaterialState
   onWindowVisibility: boolean
   onAppShortcut: AppShortcut
   onAppUpdate: UpdateStatus
@@ -84,8 +78,6 @@ const operations: Record<OperationName, true> = {
   notifyAgent: true,
   clearNotifications: true,
   setWindowTheme: true,
-  windowDrag: true,
-  windowMaterial: true,
   windowVisibility: true,
   appUpdateStatus: true,
   appUpdateCheck: true,
@@ -97,7 +89,6 @@ const events: Record<EventName, true> = {
   onSession: true,
   onStream: true,
   onNavigation: true,
-  onWindowMaterial: true,
   onWindowVisibility: true,
   onAppShortcut: true,
   onAppUpdate: true,

@@ -80,18 +80,6 @@ export interface WindowAppearance {
   readonly translucent: boolean
 }
 
-export interface WindowMaterialState {
-  readonly material: 'glass' | 'opaque'
-  readonly dark: boolean
-}
-
-export type DragPhase = 'start' | 'move' | 'end' | 'double-click'
-
-export interface DragPoint {
-  readonly x: number
-  readonly y: number
-}
-
 export type AppShortcut = 'command-menu' | 'toggle-sidebar'
 
 export type UpdateState =
@@ -121,5 +109,4 @@ export interface AppInfo {
   readonly channel: Channel
   readonly platform: string
   readonly apiOrigin?: string
-  readonly windowDrag: 'manual' | 'native'
 }

@@ -3,7 +3,7 @@ import { buildSettings } from '#shared/build-settings.ts'
 import { type BuildPaths, composeCore } from './composition.ts'
 import { becomeReady, followApplicationEvents } from './lifecycle.ts'
 import { setUpApplication } from './setup/application-setup.ts'
-import { firstBackground } from './window/material.ts'
+import { defaultAppearance } from './window/appearance.ts'
 
 /** The role with the window. */
 export async function startApplication(platform: Platform, paths: BuildPaths): Promise<void> {
@@ -13,7 +13,7 @@ export async function startApplication(platform: Platform, paths: BuildPaths): P
   platform.windows.prepare({
     title: setup.identity.name,
     pageOrigin: buildSettings.pageOrigin,
-    backgroundColor: firstBackground('none'),
+    backgroundColor: defaultAppearance.background,
   })
   const core = composeCore(platform, setup, paths)
   followApplicationEvents(core)

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { operationNames } from '#bridge/operations.ts'
 import type { SessionSnapshot, SessionStatus, StreamFrame } from '#bridge/records.ts'
-import type { Platform } from '#platform/contract.ts'
+import type { MainWindow, Platform } from '#platform/contract.ts'
 import { pause } from '#shared/clock.ts'
 import { singleFlight } from '#shared/single-flight.ts'
 import { answerCalls } from './bridge/answer-calls.ts'
@@ -17,7 +17,9 @@ import { sendPageEvent } from './page-events.ts'
 import { createQuitTracker } from './quit-tracker.ts'
 import { createBrowserPages } from './service/browser-pages.ts'
 import { createConversationStreams } from './service/conversation-streams.ts'
-import { createHttpFetch, withPlatformHeader } from './service/platform-fetch.ts'
+import { createHttpClient } from './service/http-client.ts'
+import { withPlatformHeader } from './service/platform-fetch.ts'
+import { createProxyFinder } from './service/proxies.ts'
 import { createRequestProxy } from './service/request-proxy.ts'
 import { createRequestRegistry } from './service/request-registry.ts'
 import { createServiceClient } from './service/service-client.ts'
@@ -33,7 +35,7 @@ import { installerUrl, updatePlatformFor } from './updates/feed.ts'
 import { createUpdateLog } from './updates/log.ts'
 import { createAppUpdater } from './updates/updater.ts'
 import { createAppearanceStore } from './window/appearance.ts'
-import { createMainWindow, type OpenMainWindow } from './window/main-window.ts'
+import { createMainWindow } from './window/main-window.ts'
 
 /** Where the build put what the core starts and shows. */
 export interface BuildPaths {
@@ -55,14 +57,14 @@ export function composeCore(
   const { app } = platform
   const userData = app.folder('userData')
   const requests = createRequestRegistry()
-  const httpFetch = createHttpFetch()
+  const { fetch: httpFetch, dropIdleConnections } = createHttpClient(createProxyFinder(process.env, platform.network))
   const platformFetch = withPlatformHeader(origin, httpFetch)
   const client = createServiceClient(origin, platformFetch)
   const quitTracker = createQuitTracker()
-  const appearance = createAppearanceStore(platform.theme)
-  let mainWindow: OpenMainWindow | null = null
+  const appearance = createAppearanceStore()
+  let mainWindow: MainWindow | null = null
 
-  const page = () => mainWindow?.window.page
+  const page = () => mainWindow?.page
   const sendFrame = (frame: StreamFrame) => {
     const open = page()
     if (open) sendPageEvent(open, 'onStream', frame)
@@ -100,7 +102,7 @@ export function composeCore(
   const notifications = createDesktopNotifications({
     credentials,
     supported: platform.notifier.isSupported,
-    focused: () => mainWindow?.window.isFocused() ?? false,
+    focused: () => mainWindow?.isFocused() ?? false,
     toast: (title, body) => createToast(platform.notifier, title, body),
     open: (target) => openDeepLink(agentLinkFor(target, identity.scheme)),
   })
@@ -151,7 +153,7 @@ export function composeCore(
   function sessionChanged(status: SessionStatus): void {
     followSessionChange(status, {
       ...neighbours.sessionSteps,
-      setBackgroundThrottling: (on) => mainWindow?.window.setBackgroundThrottling(on),
+      setBackgroundThrottling: (on) => mainWindow?.setBackgroundThrottling(on),
       closeStreams: () => streams.close(),
       resetNotifications: notifications.sessionChanged,
       announce: () =>
@@ -200,12 +202,12 @@ export function composeCore(
       operations: operationNames.filter((name) => name !== 'notifyAgent' || platform.notifier.isSupported()),
       appearance,
       hasOrganization: () => Boolean(credentials()?.organizationId),
-      opened(main) {
-        mainWindow = main
-        answerCalls(main.window.page, handlers)
+      opened(window) {
+        mainWindow = window
+        answerCalls(window.page, handlers)
       },
-      closed(main) {
-        if (mainWindow === main) mainWindow = null
+      closed(window) {
+        if (mainWindow === window) mainWindow = null
       },
       closePageWork() {
         streams.close()
@@ -226,7 +228,7 @@ export function composeCore(
   async function revealMainWindow(): Promise<void> {
     if (!isReady) return
     await ensureMainWindow()
-    const window = mainWindow?.window
+    const window = mainWindow
     if (!window) return
     if (window.isMinimized()) await window.restore()
     await window.show()
@@ -249,6 +251,7 @@ export function composeCore(
     updater,
     quitTracker,
     closeCache: () => cache.close(),
+    dropIdleConnections,
     ensureMainWindow,
     revealMainWindow,
     openDeepLink,

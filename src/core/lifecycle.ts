@@ -38,13 +38,18 @@ function linksAmong(args: readonly string[], scheme: string): readonly string[] 
 /** From a wired core to an open window. */
 export async function becomeReady(core: Core): Promise<void> {
   const { platform, identity, session, navigation, streams, updater, neighbours } = core
-  const { app, power } = platform
+  const { app, power, network } = platform
 
+  const isSignedIn = () => session.getStatus().state === 'signed_in'
+  /** What was open may have been cut without a word. */
+  const connectAnew = () => {
+    core.dropIdleConnections()
+    if (isSignedIn()) streams.reconnect()
+  }
+  network.onChanged(connectAnew)
   power.onResume(() => {
-    if (session.getStatus().state === 'signed_in') {
-      streams.reconnect()
-      neighbours.resumed?.()
-    }
+    connectAnew()
+    if (isSignedIn()) neighbours.resumed?.()
     ignoreFailure(updater.check())
   })
   await session.restore()

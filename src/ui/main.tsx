@@ -5,12 +5,17 @@ import { DesktopApp } from './desktop-app.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { TooltipProvider } from '#ui/base/kit/tooltip.tsx'
 import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
+import { windowIconFor } from './window-icon.ts'
 
 const container = document.getElementById('root')
 if (!container) throw new Error('Desktop root is missing')
 
-// The window shows it as its own.
-if (globalThis.quillmar) document.title = globalThis.quillmar.appInfo.name
+// The window shows both as its own.
+if (globalThis.quillmar) {
+  const { name, channel } = globalThis.quillmar.appInfo
+  document.title = name
+  document.querySelector<HTMLLinkElement>('link[rel=icon]')!.href = windowIconFor(channel)
+}
 
 const root = createRoot(container)
 root.render(

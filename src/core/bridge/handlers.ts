@@ -1,4 +1,4 @@
-import type { Platform } from '#platform/contract.ts'
+import type { MainWindow, Platform } from '#platform/contract.ts'
 import { isObject, isSafeCount } from '#shared/checks.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { parseBrowserUrl } from '#shared/web-address.ts'
@@ -13,10 +13,9 @@ import type { RequestRegistry } from '../service/request-registry.ts'
 import type { SessionController } from '../session/controller.ts'
 import type { AppUpdater } from '../updates/updater.ts'
 import type { AppearanceStore } from '../window/appearance.ts'
-import type { OpenMainWindow } from '../window/main-window.ts'
 import { checkClipboardText } from '../window/shell-rules.ts'
 import type { BridgeHandlers } from './answer-calls.ts'
-import type { DragPhase, SessionSnapshot, StreamFrame } from '#bridge/records.ts'
+import type { SessionSnapshot, StreamFrame } from '#bridge/records.ts'
 
 export interface HandlerCollaborators {
   readonly platform: Pick<Platform, 'clipboard' | 'opener'>
@@ -32,7 +31,7 @@ export interface HandlerCollaborators {
   readonly updater: AppUpdater
   readonly appearance: AppearanceStore
   cache(): CacheRegistry
-  mainWindow(): OpenMainWindow | null
+  mainWindow(): MainWindow | null
   sessionSnapshot(): SessionSnapshot
   sendFrame(frame: StreamFrame): void
   signedOut(): Promise<void>
@@ -107,11 +106,9 @@ export function createBridgeHandlers(collaborators: HandlerCollaborators): Bridg
     clearNotifications: (_, scope) => notifications.clearScope(scope),
 
     setWindowTheme: (_, value) => appearance.change(value),
-    windowDrag: (_, phase, point) => mainWindow()?.drag?.handle(phase as DragPhase, point),
-    windowMaterial: () => mainWindow()?.materialState(),
     windowVisibility() {
-      const window = mainWindow()?.window
-      return window !== undefined && window.isVisible() && !window.isMinimized()
+      const window = mainWindow()
+      return window !== null && window.isVisible() && !window.isMinimized()
     },
 
     appUpdateStatus: () => updater.getStatus(),

@@ -1,5 +1,4 @@
 import type { WindowAppearance } from '#bridge/records.ts'
-import type { Theme } from '#platform/contract.ts'
 import { isObject, isOneOf } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 
@@ -34,15 +33,11 @@ export interface AppearanceStore extends ReadableStore<WindowAppearance> {
   change(appearance: unknown): void
 }
 
-export function createAppearanceStore(theme: Pick<Theme, 'setSource'>): AppearanceStore {
+export function createAppearanceStore(): AppearanceStore {
   const store = createSnapshotStore(defaultAppearance)
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    change(value) {
-      const appearance = validateAppearance(value)
-      theme.setSource(appearance.mode)
-      store.set(appearance)
-    },
+    change: (value) => store.set(validateAppearance(value)),
   }
 }

@@ -1,42 +1,18 @@
 import { join } from 'node:path'
 import type { OperationName } from '#bridge/operations.ts'
-import type { WindowMaterialState } from '#bridge/records.ts'
 import type { MainWindow, Platform } from '#platform/contract.ts'
 import { buildSettings } from '#shared/build-settings.ts'
 import type { ChannelIdentity } from '#shared/channel-identity.ts'
 import { normalizeWebUrl } from '#shared/web-address.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import { sendPageEvent } from '../page-events.ts'
-import type { AppearanceStore } from './appearance.ts'
-import { createWindowDrag, usesManualWindowDrag, type WindowDrag } from './drag.ts'
-import {
-  chooseWindowMaterial,
-  clearBackground,
-  createWindowMaterial,
-  firstBackground,
-  type GlassLayer,
-} from './material.ts'
+import { type AppearanceStore, defaultAppearance } from './appearance.ts'
 import { createPageScript } from './page-script.ts'
 import { linkContextMenu, windowPermissions } from './shell-rules.ts'
 import { chooseFirstSize, keepWindowState, minimumSize, readSavedWindowState } from './window-state.ts'
 
-/** What only some systems offer for a window. */
-export interface WindowExtras {
-  readonly glass?: GlassLayer
-  readonly setVibrancy?: (vibrancy: 'sidebar' | null) => void
-  readonly cursorPoint?: () => unknown
-  readonly doubleClickAction?: () => string | null
-}
-
-export interface OpenMainWindow {
-  readonly window: MainWindow
-  materialState(): WindowMaterialState
-  /** Null where the system drags the window. */
-  readonly drag: WindowDrag | null
-}
-
 export interface MainWindowCollaborators {
-  readonly platform: Pick<Platform, 'app' | 'windows' | 'theme' | 'opener' | 'clipboard'>
+  readonly platform: Pick<Platform, 'app' | 'windows' | 'opener' | 'clipboard'>
   readonly identity: ChannelIdentity
   readonly apiOrigin: string
   /** The built page, `index.html` first. */
@@ -46,8 +22,8 @@ export interface MainWindowCollaborators {
   readonly appearance: AppearanceStore
   hasOrganization(): boolean
   /** The window stands, but its page is not loaded yet: the moment to answer its calls. */
-  opened(main: OpenMainWindow): void
-  closed(main: OpenMainWindow): void
+  opened(window: MainWindow): void
+  closed(window: MainWindow): void
   /** Closes what belongs to the page as loaded: its streams, browser views and sign-in attempts. */
   closePageWork(): void
   forgetRequests(pageId: string): void
@@ -55,7 +31,6 @@ export interface MainWindowCollaborators {
   disconnectDevice?(): void
   /** Quitting waits for this work. */
   track(work: Promise<unknown>): unknown
-  extras?(window: MainWindow): WindowExtras
 }
 
 function wasAborted(error: unknown): boolean {
@@ -63,7 +38,7 @@ function wasAborted(error: unknown): boolean {
   return /ERR_ABORTED/.test(`${code} ${message}`)
 }
 
-async function openWindow(collaborators: MainWindowCollaborators, hasManualDrag: boolean) {
+async function openWindow(collaborators: MainWindowCollaborators) {
   const { platform, identity, apiOrigin, pageFolder, operations } = collaborators
   const { app, windows } = platform
   const stateFile = join(app.folder('userData'), 'window.json')
@@ -77,14 +52,13 @@ async function openWindow(collaborators: MainWindowCollaborators, hasManualDrag:
     ...(saved?.x !== undefined && saved.y !== undefined && { x: saved.x, y: saved.y }),
     minimumWidth: minimumSize.width,
     minimumHeight: minimumSize.height,
-    backgroundColor: firstBackground(chooseWindowMaterial(app.platform, app.osVersion)),
+    backgroundColor: defaultAppearance.background,
     pageOrigin: buildSettings.pageOrigin,
     pageFolder,
     script: createPageScript({
       apiOrigin,
       channel: identity.channel,
       platform: app.platform,
-      hasManualDrag,
       operations,
     }),
     permissions: windowPermissions,
@@ -93,35 +67,10 @@ async function openWindow(collaborators: MainWindowCollaborators, hasManualDrag:
   return { window, stateFile, isMaximized: saved?.maximized === true }
 }
 
-/** Keeps material and background in step with the page's appearance and the system's wishes. */
-function followAppearance(window: MainWindow, collaborators: MainWindowCollaborators, extras: WindowExtras) {
-  const { platform, appearance } = collaborators
-  const { app, theme } = platform
-  let state: WindowMaterialState = { material: 'opaque', dark: false }
-  const material = createWindowMaterial({
-    kind: chooseWindowMaterial(app.platform, app.osVersion),
-    glass: extras.glass,
-    setVibrancy: extras.setVibrancy,
-    preferences: () => ({
-      reducedTransparency: theme.prefersReducedTransparency() || !appearance.getSnapshot().translucent,
-      highContrast: theme.usesHighContrast(),
-    }),
-    publish(chosen) {
-      state = { material: chosen, dark: theme.usesDarkColors() }
-      const background = chosen === 'glass' ? clearBackground : appearance.getSnapshot().background
-      ignoreFailure(window.setBackgroundColor(background))
-      sendPageEvent(window.page, 'onWindowMaterial', state)
-    },
-  })
-  const endings = [appearance.subscribe(material.update)]
-  const stopWaiting = window.page.onLoaded(() => {
-    stopWaiting()
-    material.update()
-    endings.push(theme.onUpdated(material.update))
-  })
-  window.onBlur(material.blurred)
-  window.onClosed(() => endings.forEach((end) => end()))
-  return () => state
+/** What shows through while the page is drawn anew. */
+function followBackground(window: MainWindow, appearance: AppearanceStore): void {
+  const stop = appearance.subscribe(() => ignoreFailure(window.setBackgroundColor(appearance.getSnapshot().background)))
+  window.onClosed(stop)
 }
 
 /** The page never leaves its own address; what it tried to open goes to the person's browser. */
@@ -139,25 +88,13 @@ function sendLinksOut(window: MainWindow, { opener, clipboard }: MainWindowColla
   })
 }
 
-function followDrag(window: MainWindow, { cursorPoint, doubleClickAction }: WindowExtras): WindowDrag {
-  const drag = createWindowDrag(window, cursorPoint ?? (() => null), doubleClickAction ?? (() => null))
-  for (const ended of [window.onBlur, window.onClosed, window.page.onGone]) ended(drag.end)
-  return drag
-}
-
-export async function createMainWindow(collaborators: MainWindowCollaborators): Promise<OpenMainWindow> {
+export async function createMainWindow(collaborators: MainWindowCollaborators): Promise<MainWindow> {
   const { platform, hasOrganization, opened, closed, closePageWork, forgetRequests, track } = collaborators
   const { app } = platform
-  const hasManualDrag = usesManualWindowDrag(app.platform, app.osVersion)
-  const { window, stateFile, isMaximized } = await openWindow(collaborators, hasManualDrag)
+  const { window, stateFile, isMaximized } = await openWindow(collaborators)
   const { page } = window
-  const extras = collaborators.extras?.(window) ?? {}
-  const main: OpenMainWindow = {
-    window,
-    materialState: followAppearance(window, collaborators, extras),
-    drag: hasManualDrag ? followDrag(window, extras) : null,
-  }
-  opened(main)
+  followBackground(window, collaborators.appearance)
+  opened(window)
 
   let isLoaded = false
   window.setBackgroundThrottling(!hasOrganization())
@@ -169,7 +106,7 @@ export async function createMainWindow(collaborators: MainWindowCollaborators): 
   page.onGone(() => forgetRequests(page.id))
   window.onClosed(() => {
     closePageWork()
-    closed(main)
+    closed(window)
     collaborators.disconnectDevice?.()
   })
   sendLinksOut(window, platform)
@@ -182,12 +119,12 @@ export async function createMainWindow(collaborators: MainWindowCollaborators): 
     const wasReloaded = wasAborted(error) && (page.isLoading() || isLoaded)
     if (!window.isDestroyed() && !wasReloaded) throw error
   }
-  if (window.isDestroyed()) return main
+  if (window.isDestroyed()) return window
   collaborators.connectDevice?.()
   if (!app.isPackaged) {
     const report = (label: string) => console.log(label, JSON.stringify(window.bounds()))
     report('[Quillmar window]')
     window.onMoved(() => report('[Quillmar window moved]'))
   }
-  return main
+  return window
 }

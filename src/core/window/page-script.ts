@@ -7,21 +7,16 @@ interface PageScriptOptions {
   readonly apiOrigin: string
   readonly channel: Channel
   readonly platform: NodeJS.Platform
-  readonly hasManualDrag: boolean
   readonly operations: readonly OperationName[]
 }
 
 /** What the page finds as its bridge before its own code runs. */
 export function createPageScript(options: PageScriptOptions): PageScript {
-  const { apiOrigin, channel, platform, hasManualDrag, operations } = options
+  const { apiOrigin, channel, platform, operations } = options
   const start: BridgeStart = {
     operations,
     events: eventNames,
-    arguments: [
-      `--quillmar-api-origin=${apiOrigin}`,
-      `--quillmar-channel=${channel}`,
-      ...(hasManualDrag ? ['--quillmar-manual-window-drag'] : []),
-    ],
+    arguments: [`--quillmar-api-origin=${apiOrigin}`, `--quillmar-channel=${channel}`],
     platform,
     names: Object.fromEntries(channels.map((each) => [each, channelIdentityFor(each).name])),
   }

@@ -1,7 +1,5 @@
 import { describe, expect, test } from 'vitest'
 import { validateAppearance, defaultAppearance } from './appearance.ts'
-import { createWindowDrag, usesManualWindowDrag } from './drag.ts'
-import { chooseWindowMaterial, createWindowMaterial, type GlassLayer } from './material.ts'
 import { appShortcutFor, checkClipboardText, linkContextMenu } from './shell-rules.ts'
 import { chooseFirstSize, fitSavedWindowState } from './window-state.ts'
 
@@ -43,114 +41,6 @@ describe('the saved place', () => {
     'ignores %o',
     (value) => expect(fitSavedWindowState(value, areas)).toBeNull(),
   )
-})
-
-test.each([
-  ['linux', '6.1', 'none', false],
-  ['darwin', '15.6', 'vibrancy', false],
-  ['darwin', '26.1', 'liquid-glass', false],
-  ['darwin', '27.0', 'liquid-glass', true],
-] as const)('%s %s has the material %s', (platform, version, kind, isManual) => {
-  expect(chooseWindowMaterial(platform, version)).toBe(kind)
-  expect(usesManualWindowDrag(platform, version)).toBe(isManual)
-})
-
-test('glass is added once, and its failure is final', () => {
-  const calls: string[] = []
-  let view = 4
-  const glass: GlassLayer = {
-    add: () => (calls.push('add'), view),
-    setVariant: (id, variant) => calls.push(`variant ${id} ${variant}`),
-    setSubdued: (id, level) => calls.push(`subdued ${id} ${level}`),
-  }
-  const preferences = { reducedTransparency: false, highContrast: false }
-  const published: string[] = []
-  const create = () =>
-    createWindowMaterial({
-      kind: 'liquid-glass',
-      glass,
-      preferences: () => preferences,
-      publish: (material) => published.push(material),
-    })
-  const material = create()
-  material.update()
-  preferences.reducedTransparency = true
-  material.update()
-  preferences.reducedTransparency = false
-  material.update()
-  material.blurred()
-  expect(published).toEqual(['glass', 'opaque', 'glass'])
-  expect(calls).toEqual(['add', 'variant 4 16', 'subdued 4 0', 'subdued 4 0'])
-
-  view = -1
-  const failed = create()
-  failed.update()
-  failed.update()
-  expect(published.slice(3)).toEqual(['opaque', 'opaque'])
-  expect(calls.filter((call) => call === 'add')).toHaveLength(2)
-})
-
-describe('dragging by hand', () => {
-  function setUp(isMaximized = false, action: string | null = null) {
-    const moves: unknown[] = []
-    const step = (name: string) => async () => void moves.push(name)
-    const window = {
-      bounds: () =>
-        isMaximized ? { x: 0, y: 20, width: 2000, height: 1000 } : { x: 50, y: 60, width: 800, height: 700 },
-      normalBounds: () => ({ x: 50, y: 60, width: 800, height: 700 }),
-      isDestroyed: () => false,
-      isFullScreen: () => false,
-      isMaximized: () => isMaximized,
-      maximize: step('maximize'),
-      minimize: step('minimize'),
-      restore: step('restore'),
-      setPosition: async (x: number, y: number) => void moves.push([x, y]),
-    }
-    const drag = createWindowDrag(
-      window,
-      () => ({ x: 110, y: 100 }),
-      () => action,
-    )
-    const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
-    return { drag, moves, settled }
-  }
-
-  test('follows from the fourth pixel on, until it ends', async () => {
-    const { drag, moves, settled } = setUp()
-    drag.handle('move', { x: 1, y: 1 })
-    drag.handle('start', { x: 100, y: 100 })
-    drag.handle('move', { x: 103, y: 100 })
-    drag.handle('move', { x: 104, y: 100 })
-    drag.handle('move', { x: 'left', y: 1 })
-    drag.handle('move')
-    drag.handle('end')
-    drag.handle('move', { x: 300, y: 300 })
-    await settled()
-    expect(moves).toEqual([
-      [54, 60],
-      [60, 60],
-    ])
-  })
-
-  test('restores a maximised window under the cursor', async () => {
-    const { drag, moves, settled } = setUp(true)
-    drag.handle('start', { x: 1000, y: 30 })
-    drag.handle('move', { x: 1010, y: 35 })
-    await settled()
-    expect(moves).toEqual(['restore', [610, 25]])
-  })
-
-  test.each([
-    ['None', false, []],
-    ['Minimize', false, ['minimize']],
-    [null, false, ['maximize']],
-    [null, true, ['restore']],
-  ])('double click with the action %s', async (action, isMaximized, expected) => {
-    const { drag, moves, settled } = setUp(isMaximized, action)
-    drag.handle('double-click')
-    await settled()
-    expect(moves).toEqual(expected)
-  })
 })
 
 test('checks what the page sends', () => {

@@ -2,11 +2,11 @@ import type { Platform } from '../contract.ts'
 import { type AppOptions, createApp, type LinuxApp } from './app.ts'
 import { createClipboard } from './clipboard.ts'
 import { dialogs } from './dialogs.ts'
+import { createNetwork } from './network.ts'
 import { createNotifier } from './notifications.ts'
 import { opener } from './opener.ts'
 import { createPower } from './power.ts'
 import { createSecretStore } from './secret-store.ts'
-import { createTheme } from './theme.ts'
 import { updateFramework } from './update-framework.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
 
@@ -19,11 +19,10 @@ export interface LinuxPlatformOptions extends Pick<AppOptions, 'version' | 'isPa
 }
 
 export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
-  const theme = createTheme()
   const app: LinuxApp = createApp({ launcher: process.execPath, arguments: process.argv.slice(2), ...options }, () =>
     windows.closeAll(),
   )
-  const windows: LinuxWindows = createWindows(app, theme, options.chromiumSwitches ?? [])
+  const windows: LinuxWindows = createWindows(app, options.chromiumSwitches ?? [])
   windows.onAllClosed(app.allWindowsClosed)
 
   return {
@@ -38,7 +37,7 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
     opener,
     dialogs,
     power: createPower(),
-    theme,
+    network: createNetwork(),
     updateFramework,
   }
 }

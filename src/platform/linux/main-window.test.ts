@@ -8,7 +8,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { PageCall } from '../contract.ts'
 import { createApp } from './app.ts'
 import type { LinuxWindow } from './main-window.ts'
-import { createTheme } from './theme.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quillmar-window-'))
@@ -24,7 +23,7 @@ beforeAll(async () => {
     join(pageFolder, 'index.html'),
     `<!doctype html><title>Test</title><script src="/main.js"></script>
      <a id="away" href="https://example.com/a">a</a> <a id="new" target="_blank" href="https://example.com/b">b</a>
-     <a id="mail" href="mailto:a@example.com">c</a>`,
+     <a id="mail" href="mailto:a@example.com">c</a> <a id="footnote" href="#note-1">1</a>`,
   )
   writeFileSync(join(pageFolder, 'main.js'), `desktop.call('started', [location.pathname])`)
   const app = createApp(
@@ -35,7 +34,7 @@ beforeAll(async () => {
   // As a killed browser leaves it, when the machine has another name by now.
   mkdirSync(join(folder, 'data', 'page'), { recursive: true })
   symlinkSync('another-machine-1', join(folder, 'data', 'page', 'SingletonLock'))
-  windows = createWindows(app, createTheme(), [])
+  windows = createWindows(app, [])
   window = await windows.create({
     title: 'Test',
     width: 1000,
@@ -191,6 +190,28 @@ test('the page stays: other addresses are refused and reported, and its own only
   // The new document counts its calls from the start again, as the old one did.
   expect(await inPage(`desktop.call('next', [])`)).toBe('new')
   for (const end of ends) end()
+})
+
+test('links have a menu, unless they stay within the page', async () => {
+  const asked: string[] = []
+  const end = window.page.onLinkMenu(({ address }) => asked.push(address))
+  for (const id of ['footnote', 'away']) {
+    await inPage(
+      `document.querySelector('#${id}').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))`,
+    )
+  }
+  await vi.waitFor(() => expect(asked).toEqual(['https://example.com/a']))
+  end()
+})
+
+test('of the keys that a browser takes, only those for zoom and for text reach it', async () => {
+  const isLeftToBrowser = (key: string, shiftKey = false) =>
+    inPage(
+      `dispatchEvent(new KeyboardEvent('keydown', ${JSON.stringify({ key, shiftKey, ctrlKey: true, cancelable: true })}))`,
+    )
+  for (const key of ['+', '-', '0', 'c']) expect(await isLeftToBrowser(key)).toBe(true)
+  expect(await isLeftToBrowser('+', true)).toBe(true)
+  for (const key of ['r', 'p', 'n', '1']) expect(await isLeftToBrowser(key)).toBe(false)
 })
 
 test("a crash of the page's process is told, and the page comes back", async () => {

@@ -5,7 +5,6 @@ import type { BrowserWindow } from './browser-window.ts'
 import { createPageGuard } from './page-guard.ts'
 import type { GuardReport } from './page-scripts/guard-page.ts'
 import { createWindowPage } from './page.ts'
-import type { LinuxTheme } from './theme.ts'
 import { trackWindowBounds } from './window-bounds.ts'
 
 export interface LinuxWindow extends MainWindow {
@@ -19,11 +18,7 @@ function parseColor(color: string) {
 }
 
 /** Makes a window of ours out of the blank one: everything is in force before the page's first script. */
-export async function createMainWindow(
-  blank: BrowserWindow,
-  options: WindowOptions,
-  theme: LinuxTheme,
-): Promise<LinuxWindow> {
+export async function createMainWindow(blank: BrowserWindow, options: WindowOptions): Promise<LinuxWindow> {
   const { chromium, session, pageId, windowId } = blank
   const { browser } = chromium.connection
   const events = {
@@ -70,8 +65,6 @@ export async function createMainWindow(
       case 'move':
         // The window is closing when this fails.
         return void place.refresh().catch(() => undefined)
-      case 'theme':
-        return theme.report(report)
       case 'navigate':
         return view.navigationAttempted(report.address)
       case 'open':

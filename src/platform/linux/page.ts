@@ -119,7 +119,9 @@ export function createWindowPage(session: DevToolsSession, pageId: string, optio
       else navigateAway(url)
     },
     windowAttempted: openWindow,
-    linkMenuAsked: (url, point) => events.linkMenu.raise({ address: url, point }),
+    linkMenuAsked(url, point) {
+      if (!isOwn(url)) events.linkMenu.raise({ address: url, point })
+    },
     crashed() {
       if (isClosed) return
       session.abandon("the page's process has ended")

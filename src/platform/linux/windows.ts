@@ -3,7 +3,6 @@ import { type App, NotAvailable, type Rectangle, type WindowOptions, type Window
 import { createEvent } from '../event.ts'
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts'
 import { createMainWindow, type LinuxWindow } from './main-window.ts'
-import type { LinuxTheme } from './theme.ts'
 
 export interface LinuxWindows extends Windows {
   create(options: WindowOptions): Promise<LinuxWindow>
@@ -53,7 +52,7 @@ function extraSwitches(app: App): string[] {
   ]
 }
 
-export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: readonly string[]): LinuxWindows {
+export function createWindows(app: App, chromiumSwitches: readonly string[]): LinuxWindows {
   const allClosed = createEvent()
   let startOptions: StartOptions = { title: '', backgroundColor: '#ffffff' }
   /** Opened ahead; the next window takes it. */
@@ -113,7 +112,7 @@ export function createWindows(app: App, theme: LinuxTheme, chromiumSwitches: rea
       const window = await nextBlank()
       blank = null
       try {
-        current = await createMainWindow(window, placed(options, area), theme)
+        current = await createMainWindow(window, placed(options, area))
       } catch (error) {
         await window.chromium.close()
         throw error

@@ -3,19 +3,12 @@
 export type GuardReport =
   | { readonly type: 'state'; readonly isFocused: boolean; readonly isVisible: boolean }
   | { readonly type: 'resize' | 'move' }
-  | ({ readonly type: 'theme' } & SystemTheme)
   | { readonly type: 'navigate' | 'open'; readonly address: string }
   | { readonly type: 'linkMenu'; readonly address: string; readonly x: number; readonly y: number }
 
-export interface SystemTheme {
-  readonly isDark: boolean
-  readonly isHighContrast: boolean
-  readonly isTransparencyReduced: boolean
-}
-
 /**
  * Runs in every frame, in a world that the page cannot see. Keeps the browser's own behaviour away from the window:
- * its shortcuts, menus, new windows, dropped files and navigations.
+ * its shortcuts but for zoom, its menus, new windows, dropped files and navigations.
  */
 export function guardPage(binding: string): void {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!
@@ -71,16 +64,17 @@ export function guardPage(binding: string): void {
   const shiftedEditingKeys = new Set(
     'v z ArrowLeft ArrowRight ArrowUp ArrowDown Home End Backspace Enter Insert'.split(' '),
   )
+  const zoomKeys = new Set('+ = - _ 0'.split(' '))
   const isBrowserShortcut = (event: KeyboardEvent) => {
     if (event.getModifierState('AltGraph')) return false
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+    if (event.ctrlKey && !event.altKey && zoomKeys.has(key)) return false
     if (/^F\d+$/.test(key)) return !(key === 'F4' && event.altKey) && !(key === 'F10' && event.shiftKey)
     if (key.startsWith('Browser') || (key === 'Escape' && event.shiftKey)) return true
     if (event.altKey) return key !== 'Alt'
     return event.ctrlKey && key !== 'Control' && !(event.shiftKey ? shiftedEditingKeys : editingKeys).has(key)
   }
   addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), { capture: true })
-  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { capture: true, passive: false })
 
   if (window !== window.top) return
 
@@ -99,17 +93,4 @@ export function guardPage(binding: string): void {
     if (place !== lastPlace) report({ type: 'move' })
     lastPlace = place
   }, 250)
-
-  const dark = matchMedia('(prefers-color-scheme: dark)')
-  const contrast = matchMedia('(prefers-contrast: more)')
-  const transparency = matchMedia('(prefers-reduced-transparency: reduce)')
-  const reportTheme = () =>
-    report({
-      type: 'theme',
-      isDark: dark.matches,
-      isHighContrast: contrast.matches,
-      isTransparencyReduced: transparency.matches,
-    })
-  for (const query of [dark, contrast, transparency]) query.addEventListener('change', reportTheme)
-  reportTheme()
 }

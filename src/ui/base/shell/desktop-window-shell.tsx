@@ -11,8 +11,6 @@ import {
   type SettingsSection,
   type SettingsWorkspace,
 } from './settings-dialogs.ts'
-import { useWindowDrag } from './window-drag.ts'
-import { useWindowMaterial } from './window-material.ts'
 import './window.css'
 
 interface OpenedSettings {
@@ -28,8 +26,6 @@ const isFrameless = platform === 'darwin' || platform === 'win32'
 
 export function DesktopWindowShell({ dialogs = {}, children }: { dialogs?: SettingsDialogs; children: ReactNode }) {
   const { settings } = useAppearance()
-  const material = useWindowMaterial()
-  const drag = useWindowDrag()
   const [opened, setOpened] = useState<OpenedSettings | null>(null)
   const close = () => setOpened(null)
 
@@ -44,11 +40,10 @@ export function DesktopWindowShell({ dialogs = {}, children }: { dialogs?: Setti
   return (
     <SettingsDialogContext value={openSettings}>
       <div
-        {...drag}
         className="desktop-window"
-        data-material={material}
         data-translucent={settings.translucent}
         data-platform={platform}
+        data-window-drag="native"
       >
         {isFrameless && <div className="desktop-drag-area desktop-drag" aria-hidden />}
         {children}
