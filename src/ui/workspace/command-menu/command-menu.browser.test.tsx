@@ -3,6 +3,8 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { CommandMenu } from './command-menu.tsx'
+import type { CommandGroup } from './commands.ts'
+import { CommandPalette } from './palette.tsx'
 
 const agents = Array.from({ length: 500 }, (_, index) => ({
   id: `a${index}`,
@@ -65,6 +67,45 @@ test('a few letters and Enter lead to an agent, and what was chosen keeps the fo
   await userEvent.keyboard('{Escape}')
   await isGone()
   await expect.element(opener).toHaveFocus()
+})
+
+test('Enter runs what is marked, also when other items come or go above it', async () => {
+  const ran: string[] = []
+  const group = (id: string, ...labels: string[]): CommandGroup => ({
+    id,
+    label: id,
+    items: labels.map((label) => ({ id: label, label })),
+  })
+  const palette = (...groups: CommandGroup[]) => (
+    <CommandPalette open onOpenChange={ignore} groups={groups} onRun={(id) => ran.push(id)} />
+  )
+  const marked = page.getByRole('option', { selected: true })
+  const actions = group('Actions', 'Hide sidebar', 'Open settings')
+  const { rerender } = render(palette(group('Agents', 'Juniper'), actions))
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(marked).toHaveTextContent('Hide sidebar')
+
+  rerender(palette(group('Agents', 'Juniper', 'Ledger'), group('Threads', 'One', 'Two'), actions))
+  await expect.element(marked).toHaveTextContent('Hide sidebar')
+  await userEvent.keyboard('{Enter}')
+  rerender(palette(actions))
+  await userEvent.keyboard('{Enter}')
+  expect(ran).toEqual(['Hide sidebar', 'Hide sidebar'])
+
+  await userEvent.keyboard('e')
+  await expect.element(marked).toHaveTextContent('Hide sidebar')
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(marked).toHaveTextContent('Open settings')
+})
+
+test('the command runs before the next key arrives', async () => {
+  render(<Workspace />)
+  await userEvent.click(page.getByRole('button', { name: 'Open' }))
+  await expect.element(field).toHaveFocus()
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+  expect(document.querySelector('textarea')!.value).toBe('a0')
+  expect(document.activeElement).toBe(document.querySelector('textarea'))
 })
 
 test('the arrow keys reach what is not drawn at first', async () => {
