@@ -22,6 +22,8 @@ export interface AgentRosterProps {
   /** What runs for each agent, by its id. */
   subagents: Readonly<Record<string, { readonly running: number }>>
   search: string
+  /** The conversation whose stream is open, by its `conversationKey`. */
+  followedConversation?: string | null
   /** Without them, the agents have no menu. */
   actions?: RosterActions
   localAgents?: readonly LocalAgent[]
@@ -38,12 +40,13 @@ export function AgentRoster({
   onSelectLocal,
   subagents,
   search,
+  followedConversation = null,
   actions,
   localAgents = noLocalAgents,
   onMoveLocal,
 }: AgentRosterProps) {
   const roster = useRoster(data)
-  const controlling = useAgentsControllingComputer(data)
+  const controlling = useAgentsControllingComputer(data, followedConversation)
   const { matches, isSearching } = useMemo(() => nameMatcher(search), [search])
   const cloudItems = useMemo(() => roster.filter(({ agent }) => matches(agent.name)).map(itemOf), [roster, matches])
   const localItems = useMemo(

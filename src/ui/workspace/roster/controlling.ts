@@ -6,10 +6,10 @@ export const computerUseToolLabels: ReadonlySet<string> = new Set(['Use browser'
 
 const freshForMs = 45_000
 
-type CachedConversation = Pick<ConversationRow, 'agentId' | 'observedAt' | 'value'>
+type CachedConversation = Pick<ConversationRow, 'id' | 'agentId' | 'observedAt' | 'value'>
 
 /** Only what was seen since the page started, and lately, can still be going on. */
-const isFresh = ({ observedAt }: CachedConversation, startedAt: number, now: number): boolean =>
+const isFresh = (observedAt: number, startedAt: number, now: number): boolean =>
   observedAt >= startedAt && observedAt <= now && now - observedAt <= freshForMs
 
 function isControllingComputer({ messages, active_run_ids: activeRuns = [] }: ConversationRow['value']): boolean {
@@ -23,13 +23,16 @@ function isControllingComputer({ messages, active_run_ids: activeRuns = [] }: Co
   return latest.values().some(({ status, label }) => status === 'running' && computerUseToolLabels.has(label))
 }
 
+/** `followedAt`: when each conversation was last followed live. A long step brings nothing new to store meanwhile. */
 export function agentsControllingComputer(
   conversations: readonly CachedConversation[],
   startedAt: number,
   now: number,
+  followedAt: ReadonlyMap<string, number>,
 ): string[] {
-  const controlling = conversations.filter(
-    (row) => isFresh(row, startedAt, now) && row.value.has_active_run && isControllingComputer(row.value),
-  )
+  const controlling = conversations.filter(({ id, observedAt, value }) => {
+    const seenAt = Math.max(observedAt, followedAt.get(id) ?? 0)
+    return isFresh(seenAt, startedAt, now) && value.has_active_run && isControllingComputer(value)
+  })
   return [...new Set(controlling.map((row) => row.agentId))]
 }

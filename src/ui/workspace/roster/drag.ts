@@ -4,6 +4,7 @@ import {
   type DndContextProps,
   type KeyboardCodes,
   KeyboardSensor,
+  type KeyboardSensorProps,
   type Modifier,
   MouseSensor,
   TouchSensor,
@@ -11,7 +12,7 @@ import {
   useSensors,
 } from '@dnd-kit/core'
 import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 
 /** Enter opens the agent, so Space alone picks a row up. */
 const keyboardCodes: KeyboardCodes = { start: ['Space'], end: ['Space', 'Enter'], cancel: ['Escape'] }
@@ -20,6 +21,21 @@ const keepInColumn: Modifier = ({ transform }) => ({ ...transform, x: 0 })
 
 const screenReaderInstructions = {
   draggable: 'Press Space to move this agent with the arrow keys, Space again to put it down, Escape to leave it.',
+}
+
+/** Whoever leaves the row that the keyboard has picked up leaves the move too. */
+class RowKeyboardSensor extends KeyboardSensor {
+  constructor(props: KeyboardSensorProps) {
+    const end = new AbortController()
+    const ending = (report: () => void) => () => {
+      end.abort()
+      report()
+    }
+    super({ ...props, onEnd: ending(props.onEnd), onCancel: ending(props.onCancel) })
+    // What the sensor does on Escape. It has no other name for it.
+    const cancel = (event: Event) => this['handleCancel'](event)
+    props.event.target?.addEventListener('blur', cancel, { signal: end.signal })
+  }
 }
 
 export interface RosterDragOptions {
@@ -33,15 +49,13 @@ export interface RosterDragOptions {
 /** Rows follow the mouse, a finger after a short hold, or the arrow keys. */
 export function useRosterDrag({ ids, nameOf, onStart, onDrop }: RosterDragOptions) {
   const [activeId, setActiveId] = useState<string | null>(null)
-  const stopWatchingFocus = useRef<(() => void) | null>(null)
   const sensors = useSensors(
     useSensor(MouseSensor, { activationConstraint: { distance: 6 } }),
     useSensor(TouchSensor, { activationConstraint: { delay: 250, tolerance: 5 } }),
-    useSensor(KeyboardSensor, { keyboardCodes, coordinateGetter: sortableKeyboardCoordinates }),
+    useSensor(RowKeyboardSensor, { keyboardCodes, coordinateGetter: sortableKeyboardCoordinates }),
   )
 
   function finish(activatorEvent: Event) {
-    stopWatchingFocus.current?.()
     setActiveId(null)
     if (!(activatorEvent instanceof KeyboardEvent)) suppressNextClick()
   }
@@ -51,11 +65,8 @@ export function useRosterDrag({ ids, nameOf, onStart, onDrop }: RosterDragOption
     modifiers: [keepInColumn],
     collisionDetection: closestCenter,
     accessibility: { announcements: describeDrag(ids, nameOf), screenReaderInstructions, restoreFocus: false },
-    onDragStart({ active, activatorEvent }) {
+    onDragStart({ active }) {
       setActiveId(String(active.id))
-      if (activatorEvent instanceof KeyboardEvent) {
-        stopWatchingFocus.current = cancelWhenFocusLeaves(activatorEvent.target)
-      }
       onStart()
     },
     onDragEnd({ active, over, activatorEvent }) {
@@ -83,15 +94,6 @@ function suppressNextClick(): void {
     },
     options,
   )
-}
-
-/** Returns the operation that stops watching. */
-function cancelWhenFocusLeaves(row: EventTarget | null): () => void {
-  const end = new AbortController()
-  // The sensor cannot be ended from outside, but it ends itself when its window is hidden.
-  const cancel = () => void dispatchEvent(new Event('visibilitychange'))
-  row?.addEventListener('blur', cancel, { once: true, signal: end.signal })
-  return () => end.abort()
 }
 
 function describeDrag(ids: readonly string[], nameOf: (id: string) => string): Announcements {

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import { useCallback, useMemo, useState, useSyncExternalStore } from 'react'
 import { conversationKey } from '#shared/keys.ts'
 import { followRows } from '#ui/state/cache/follow-rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
@@ -16,22 +16,34 @@ const rosterClock = {
 
 const joint = '\n'
 
-/** The ids of the agents that use a computer right now; the same set until they change. */
-export function useAgentsControllingComputer(data: WorkspaceCache | null): ReadonlySet<string> {
+/**
+ * The ids of the agents that use a computer right now; the same set until they change. `followedId` is the conversation
+ * whose stream is open.
+ */
+export function useAgentsControllingComputer(
+  data: WorkspaceCache | null,
+  followedId: string | null,
+): ReadonlySet<string> {
+  const [followedAt] = useState(() => new Map<string, number>())
   const subscribe = useCallback(
     (onChange: () => void) => {
       if (!data) return () => undefined
       const stopRows = followRows(data.conversations, onChange)
-      const stopClock = rosterClock.subscribe(onChange)
+      const stopClock = rosterClock.subscribe(() => {
+        if (followedId !== null) followedAt.set(followedId, Date.now())
+        onChange()
+      })
       return () => {
         stopRows()
         stopClock()
       }
     },
-    [data],
+    [data, followedId, followedAt],
   )
   const ids = useSyncExternalStore(subscribe, () =>
-    data ? agentsControllingComputer(data.conversations.toArray, sessionStartedAt, Date.now()).join(joint) : '',
+    data
+      ? agentsControllingComputer(data.conversations.toArray, sessionStartedAt, Date.now(), followedAt).join(joint)
+      : '',
   )
   return useMemo(() => new Set(ids.split(joint)), [ids])
 }

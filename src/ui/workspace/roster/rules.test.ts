@@ -55,10 +55,13 @@ test.each([
   ],
   ['a run that has ended', { ...using, value: { ...using.value, active_run_ids: [] } }, false],
   ['seen 46 s ago', { ...using, observedAt: now - 46_000 }, false],
+  ['followed until 44 s ago', seen([['Use computer', 'running']], { id: 'followed', observedAt: startedAt }), true],
   ['seen before the page started', { ...using, observedAt: startedAt - 1 }, false],
   ['seen in the future', { ...using, observedAt: now + 1 }, false],
 ])('controlling a computer: %s', (_, row, isControlling) => {
-  expect(agentsControllingComputer([row], startedAt, now)).toEqual(isControlling ? ['kestrel'] : [])
+  expect(agentsControllingComputer([row], startedAt, now, new Map([['followed', now - 44_000]]))).toEqual(
+    isControlling ? ['kestrel'] : [],
+  )
 })
 
 test('rows far from the view leave a gap of their height, save those that are in use', () => {
