@@ -5,7 +5,7 @@ import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
 import { CommandMenu } from './command-menu/command-menu.tsx'
-import { focusComposer } from './conversation/composer-focus.ts'
+import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
 import { useShell, useWorkspace } from './workspace-context.ts'
 
@@ -24,11 +24,6 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const threads = useRecentThreads(props.open ? selectedAgent?.id : undefined)
   const openSettings = useOpenSettings('appearance')
 
-  async function openConversation(agentId: string | undefined, openId: string) {
-    await workspace.selectAgent(agentId, { conversationId: openId })
-    focusComposer()
-  }
-
   return (
     <CommandMenu
       {...props}
@@ -38,8 +33,8 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
       threads={threads}
       platform={pageBridge.appInfo?.platform}
       commands={{
-        openAgent: (agentId) => void openConversation(agentId, mainConversation),
-        openThread: (threadId) => void openConversation(selectedAgent?.id, threadId),
+        openAgent: (agentId) => showConversation(workspace, agentId),
+        openThread: (threadId) => selectedAgent && showConversation(workspace, selectedAgent.id, threadId),
         toggleSidebar,
         openSettings,
       }}

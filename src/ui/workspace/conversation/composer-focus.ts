@@ -1,3 +1,5 @@
+import { focusWhenReady } from './focus-when-ready.ts'
+
 /** The accessible name of the composer's group. */
 export const composerLabel = 'Message composer'
 
@@ -5,14 +7,16 @@ const field = `fieldset[aria-label="${composerLabel}"] :is(textarea:enabled, [co
 
 const sections = 'section[data-conversation]'
 
-/** The field in which a message to the agent is written; null while another conversation shows, or none can be sent. */
-export function findComposerField(agentId?: string): HTMLElement | null {
-  const section = document.querySelector<HTMLElement>(sections)
-  if (!section || (agentId !== undefined && section.dataset.agent !== agentId)) return null
-  return section.querySelector<HTMLElement>(field)
-}
-
-/** Waits for what the caller has just changed to be on the page. */
-export function focusComposer(): void {
-  requestAnimationFrame(() => (findComposerField() ?? document.querySelector<HTMLElement>(sections))?.focus())
+/**
+ * Hands the focus over to the composer, as soon as it is there: a conversation that was just opened may take a while.
+ * Whoever goes elsewhere meanwhile stays there. With `agentId`, only a conversation with that agent will do.
+ */
+export function focusComposer(agentId?: string): void {
+  focusWhenReady(document.activeElement ?? document.body, () => {
+    const section = document.querySelector<HTMLElement>(sections)
+    if (!section || (agentId !== undefined && section.dataset.agent !== agentId)) return null
+    // Where nothing can be written, the keyboard starts at the conversation, and not at the top of the window.
+    const isNowhere = document.activeElement === document.body
+    return section.querySelector<HTMLElement>(field) ?? (isNowhere ? section : null)
+  })
 }

@@ -6,8 +6,7 @@ import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '../workspace-context.ts'
-import { findComposerField } from './composer-focus.ts'
-import { focusWhenReady } from './focus-when-ready.ts'
+import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
@@ -69,9 +68,8 @@ function AgentComposer({
 
   async function submit() {
     setRefusal(null)
-    const pressed = document.activeElement
     // A button that was pressed is disabled or gone now, and the person writes on.
-    if (pressed instanceof HTMLButtonElement) focusWhenReady(pressed, () => findComposerField(agentId))
+    if (document.activeElement instanceof HTMLButtonElement) focusComposer(agentId)
     try {
       await workspace.send(null, agentId, conversationId)
     } catch (error) {

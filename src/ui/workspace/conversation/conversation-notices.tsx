@@ -1,10 +1,12 @@
 import { useState, useSyncExternalStore } from 'react'
 import { describeReplyError } from '#ui/state/controller/reply-error.ts'
-import { linkFailure } from '../links/open-link.ts'
+import { conversationScopeKey } from '../scope.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { AgentUpdatingStatus } from './agent-starting.tsx'
 import { focusComposer } from './composer-focus.ts'
+import { lastFailure } from './failures.ts'
 import { ConversationNotice } from './notice.tsx'
+import { conversationError } from './show-conversation.ts'
 import { UsageNotice } from './usage-notice.tsx'
 
 /** What has to be said about the conversation, in a column below its header. */
@@ -14,7 +16,7 @@ export function ConversationNotices() {
     <div className="pointer-events-none absolute inset-x-0 top-14 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2">
       <AgentUpdatingStatus isUpdating={isUpdating} />
       <ConversationError />
-      <LinkFailure />
+      <LastFailure />
       <UsageNotice />
       <DeletionCleanup />
     </div>
@@ -23,7 +25,7 @@ export function ConversationNotices() {
 
 function ConversationError() {
   const { workspace } = useWorkspace()
-  const error = useShell((snapshot) => snapshot.error ?? snapshot.conversation?.error ?? null)
+  const error = useShell(conversationError)
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
   const [dismissed, setDismissed] = useState<string | null>(null)
   if (error !== dismissed && dismissed !== null) setDismissed(null)
@@ -49,9 +51,15 @@ function ConversationError() {
   )
 }
 
-function LinkFailure() {
-  const message = useSyncExternalStore(linkFailure.subscribe, linkFailure.getSnapshot)
-  return message !== null && <ConversationNotice message={message} onDismiss={() => linkFailure.set(null)} />
+function LastFailure() {
+  const failure = useSyncExternalStore(lastFailure.subscribe, lastFailure.getSnapshot)
+  const scope = useShell(conversationScopeKey)
+  if (failure?.scope !== scope) return null
+  const dismiss = () => {
+    lastFailure.set(null)
+    focusComposer()
+  }
+  return <ConversationNotice message={failure.message} onDismiss={dismiss} />
 }
 
 /** What is left of an agent that was deleted is being removed from this computer. */
@@ -59,7 +67,13 @@ function DeletionCleanup() {
   const { workspace } = useWorkspace()
   const error = useShell((snapshot) => snapshot.deletionCleanupError)
   const isPending = useShell((snapshot) => snapshot.deletionCleanupPending)
+  const [isRetry, setIsRetry] = useState(false)
   if (error === null && !isPending) return null
+  const retry = async () => {
+    setIsRetry(true)
+    await workspace.retryDeletionCleanup()
+    setIsRetry(false)
+  }
   return (
     <ConversationNotice
       message={error === null ? 'Finishing deletion…' : describeReplyError(error).message}
@@ -67,7 +81,8 @@ function DeletionCleanup() {
       action="Retry cleanup"
       pending={isPending}
       pendingLabel="Retrying…"
-      onAction={() => void workspace.retryDeletionCleanup()}
+      // There is nothing to retry before the first try has failed.
+      onAction={error !== null || isRetry ? () => void retry() : undefined}
     />
   )
 }

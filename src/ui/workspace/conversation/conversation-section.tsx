@@ -13,10 +13,10 @@ import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
 import { conversationContentOf } from '../centre-view.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
-import { focusComposer } from './composer-focus.ts'
 import { ConversationComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
 import { OpenConversation } from './open-conversation.tsx'
+import { showConversation } from './show-conversation.ts'
 import { WorkspaceThreadHeader } from './thread-header.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 import { useFocusedSubagents } from './use-subagents.ts'
@@ -63,10 +63,6 @@ function Header() {
   if (!agent || organizationId === null) return <ConversationHeader name="Your Orlets" title={null} />
 
   const isThread = conversationId !== mainConversation
-  const openMain = () => {
-    void workspace.selectAgent(agent.id, { conversationId: mainConversation })
-    focusComposer()
-  }
   return (
     <ConversationHeader
       name={agent.name}
@@ -81,7 +77,10 @@ function Header() {
       }
       title={
         <>
-          <MainConversationPill name={agent.name} onOpenMain={isThread ? openMain : undefined}>
+          <MainConversationPill
+            name={agent.name}
+            onOpenMain={isThread ? () => showConversation(workspace, agent.id) : undefined}
+          >
             <AgentAvatar agent={agent} className="size-5" />
             <ConversationStatusTitle name={agent.name} loading={isLoading} connection={connection} stale={isStale} />
           </MainConversationPill>

@@ -17,8 +17,8 @@ export function focusWhenReady(anchor: Element, findTarget: () => HTMLElement | 
     const isFree = activeElement === null || activeElement === page.body
     if (!isFree && activeElement !== anchor && activeElement !== focused) return stop()
     const target = findTarget()
-    if (!target || target === activeElement) return
-    target.focus()
+    if (!target) return
+    if (target !== activeElement) target.focus()
     if (page.activeElement === target) focused = target
   }
 

@@ -1,8 +1,9 @@
+import { useCallback } from 'react'
 import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane.tsx'
-import { openLink } from '../links/open-link.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
-import { focusComposer } from './composer-focus.ts'
+import { openLink } from './failures.ts'
+import { showConversation } from './show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 /** The transcript of the open conversation. It follows the conversation's client by itself. */
@@ -20,12 +21,12 @@ export function OpenConversation() {
   const activity = useShell(({ conversation }) => conversation?.reasoning ?? null)
   const isLoadingOlder = useShell((snapshot) => snapshot.loadingOlder)
   const olderError = useShell((snapshot) => snapshot.olderError)
+  const openInBrowser = useCallback((url: string) => openLink(workspace, url), [workspace])
+  const openThread = useCallback(
+    (agentId: string, threadId: string) => showConversation(workspace, agentId, threadId),
+    [workspace],
+  )
   if (!agent || !client || !queryClient || organizationId === null || viewerId === null) return null
-
-  const openThread = (agentId: string, threadId: string) => {
-    void workspace.selectAgent(agentId, { conversationId: threadId })
-    focusComposer()
-  }
 
   return (
     <AgentConversationPane
@@ -46,7 +47,7 @@ export function OpenConversation() {
       loadingOlder={isLoadingOlder}
       olderError={olderError}
       onLoadOlder={workspace.loadOlder}
-      onOpenLink={openLink}
+      onOpenLink={openInBrowser}
       onOpenThread={openThread}
       fetchSourcePreview={api.conversations.preview}
     />

@@ -1,14 +1,13 @@
 import { useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
 import { isBlank } from '#shared/checks.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
-import { Text } from '#ui/base/kit/text.tsx'
 import type { ConversationThread } from '#ui/state/conversation/types.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useShell, useWorkspace } from '../workspace-context.ts'
 import { focusComposer } from './composer-focus.ts'
+import { leaveThread } from './failures.ts'
 import { useThreadTitle } from './thread-title.ts'
 
 export interface ThreadHeaderProps {
@@ -16,7 +15,7 @@ export interface ThreadHeaderProps {
   thread: ConversationThread | null
   /** The name of the conversation that the thread came from, when it is known. */
   parentTitle: string | null
-  /** Opens the parent, with a text for its composer. */
+  /** Opens the parent, with a text for its composer. Settles in any case. */
   onOpen: (conversationId: string, result?: string) => Promise<void>
   /** Goes back to where the person came from instead. */
   onBack?: (() => void) | undefined
@@ -30,18 +29,12 @@ const parentOf = (thread: ConversationThread | null): string =>
 /** The ways out of a thread. */
 export function ThreadHeader({ thread, parentTitle, onOpen, onBack, result }: ThreadHeaderProps) {
   const [isOpening, setIsOpening] = useState(false)
-  const [error, setError] = useState<string | null>(null)
   const title = onBack ? null : parentTitle
   const isDisabled = isOpening || thread === null
 
   async function open(carried?: string) {
     setIsOpening(true)
-    setError(null)
-    try {
-      await onOpen(parentOf(thread), carried)
-    } catch (thrown) {
-      setError(errorText(thrown, 'Thread could not be opened.'))
-    }
+    await onOpen(parentOf(thread), carried)
     setIsOpening(false)
   }
 
@@ -64,11 +57,6 @@ export function ThreadHeader({ thread, parentTitle, onOpen, onBack, result }: Th
           Bring result back
         </Button>
       )}
-      {error && (
-        <Text role="alert" size="sm" tone="danger" truncate title={error} className="max-w-40">
-          {error}
-        </Text>
-      )}
     </>
   )
 }
@@ -86,9 +74,10 @@ export function WorkspaceThreadHeader({ organizationId, agentId }: { organizatio
   const result = useShell(resultOf)
   const parentTitle = useThreadTitle(api, organizationId, agentId, thread && !canGoBack ? parentOf(thread) : null)
 
-  async function open(conversationId: string, carried?: string) {
-    await workspace.selectConversation(conversationId, carried)
-    focusComposer()
+  function open(conversationId: string, carried?: string) {
+    const left = leaveThread(workspace, conversationId, carried)
+    focusComposer(agentId)
+    return left
   }
   function goBack() {
     workspace.goBack()

@@ -1,12 +1,12 @@
 import { useCallback, useState } from 'react'
-import { mainConversation } from '#shared/keys.ts'
+import { conversationKey } from '#shared/keys.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
+import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { AccountMenu } from '../account/account-menu.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
-import { findComposerField } from '../conversation/composer-focus.ts'
-import { focusWhenReady } from '../conversation/focus-when-ready.ts'
+import { showConversation } from '../conversation/show-conversation.ts'
 import { useSubagentActivity } from '../conversation/use-subagents.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
 import { UpdateButton } from '../welcome/update-button.tsx'
@@ -71,6 +71,13 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
   )
 }
 
+function followedConversationOf({ page, conversationId, conversation }: WorkspaceSnapshot): string | null {
+  const agentId = page?.selected_agent?.id
+  return agentId !== undefined && conversation?.connection === 'connected'
+    ? conversationKey(agentId, conversationId)
+    : null
+}
+
 function Roster({ search }: { search: string }) {
   const { workspace } = useWorkspace()
   const data = useShell((snapshot) => snapshot.data)
@@ -83,10 +90,9 @@ function Roster({ search }: { search: string }) {
   // The rows compare it, to be drawn only when their agent changes.
   const select = useCallback(
     (agentId: string, row: HTMLElement) => {
-      focusWhenReady(row, () => findComposerField(agentId))
+      showConversation(workspace, agentId)
       // Whoever types on after a click means the conversation: a space would pick up the row instead.
       if (!row.matches(':focus-visible')) row.blur()
-      void workspace.selectAgent(agentId, { conversationId: mainConversation })
     },
     [workspace],
   )
@@ -98,6 +104,7 @@ function Roster({ search }: { search: string }) {
       onSelect={select}
       subagents={subagents}
       search={search}
+      followedConversation={useShell(followedConversationOf)}
       actions={actions}
     />
   )

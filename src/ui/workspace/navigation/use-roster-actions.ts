@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { isConflict } from '#shared/api-error.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '../workspace-context.ts'
 
@@ -8,11 +9,6 @@ const agentChanged = 'This agent changed. Try again.'
 export function useRosterActions() {
   const { workspace, api } = useWorkspace()
   return useMemo(() => {
-    const versionOf = (agentId: string): number => {
-      const version = workspace.getShellSnapshot().data?.agents.get(agentId)?.value.sharing_version
-      if (version === undefined) throw new Error(agentChanged)
-      return version
-    }
     return {
       async rename(agentId: string, name: string, version: number): Promise<void> {
         const { organizationId, data } = workspace.getShellSnapshot()
@@ -29,7 +25,16 @@ export function useRosterActions() {
         await pageBridge.copyAgentLink(agentId)
       },
       async remove(agentId: string): Promise<void> {
-        await workspace.deleteAgent(agentId, versionOf(agentId))
+        const { data } = workspace.getShellSnapshot()
+        const version = data?.agents.get(agentId)?.value.sharing_version
+        if (version === undefined) throw new Error(agentChanged)
+        try {
+          await workspace.deleteAgent(agentId, version)
+        } catch (error) {
+          // The question stays open, and the next answer concerns the agent as it is now.
+          if (isConflict(error)) await data?.agents.utils.refetch()
+          throw error
+        }
       },
     }
   }, [workspace, api])

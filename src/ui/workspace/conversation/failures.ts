@@ -1,0 +1,45 @@
+import { errorText } from '#shared/api-error.ts'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import type { WorkspaceController } from '#ui/state/controller/types.ts'
+import { conversationScopeKey } from '../scope.ts'
+
+interface Failure {
+  /** The conversation that it belongs to, by its `conversationScopeKey`. The others do not tell of it. */
+  readonly scope: string | null
+  readonly message: string
+}
+
+/** What a person wanted last in a conversation, and did not get. */
+export const lastFailure = createSnapshotStore<Failure | null>(null)
+
+/** Opens an address in the person's browser. */
+export function openLink(workspace: WorkspaceController, url: string): void {
+  const scope = conversationScopeKey(workspace.getShellSnapshot())
+  lastFailure.set(null)
+  pageBridge
+    .openExternal?.(url)
+    .catch((error: unknown) => lastFailure.set({ scope, message: errorText(error, 'The link could not be opened.') }))
+}
+
+const textLeftBehind = 'The result was not brought back. Open its thread to try again.'
+
+/** Goes from a thread to another conversation of its agent, with a text for the composer there. */
+export async function leaveThread(
+  workspace: WorkspaceController,
+  conversationId: string,
+  text?: string,
+): Promise<void> {
+  const scope = conversationScopeKey({ ...workspace.getShellSnapshot(), conversationId })
+  lastFailure.set(null)
+  try {
+    await workspace.selectConversation(conversationId, text)
+  } catch (error) {
+    const snapshot = workspace.getShellSnapshot()
+    const isElsewhere = conversationScopeKey(snapshot) !== scope
+    // Whoever has opened something else meanwhile misses only the text, on the way back here.
+    const message = isElsewhere ? text && textLeftBehind : errorText(error, 'Thread could not be opened.')
+    // What is wrong with the conversation itself is told already.
+    if (message && message !== snapshot.error) lastFailure.set({ scope, message })
+  }
+}
