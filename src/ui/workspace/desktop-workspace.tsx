@@ -1,4 +1,4 @@
-import { Suspense, type TransitionEvent, useMemo, useState } from 'react'
+import { Suspense, useLayoutEffect, useMemo, useState } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
@@ -14,7 +14,7 @@ import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
 import { sessionKey } from './scope.ts'
 import { workspaceScreens } from './screens.ts'
-import { useAppShortcuts } from './use-app-shortcuts.ts'
+import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
 import { WorkspaceCommandMenu } from './workspace-command-menu.tsx'
 import { useShell, useShellOf, WorkspaceProvider } from './workspace-context.ts'
 
@@ -46,10 +46,11 @@ export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspacePr
 function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const data = useShell((snapshot) => snapshot.data)
   const savedWidths = useRow(data?.panelWidths, 'desktop')
-  const { collapsed, setCollapsed, isAnimating, endAnimation } = useNavigationCollapse()
+  const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
   useAppShortcuts((shortcut) => {
+    if (!isCommandMenuOpen && isAnswerAwaited()) return
     if (shortcut === 'toggle-sidebar') toggleSidebar()
     else setIsCommandMenuOpen(!isCommandMenuOpen)
   })
@@ -58,7 +59,6 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
       data-animating={isAnimating || undefined}
       data-navigation-collapsed={collapsed || undefined}
       style={paneWidthVariables(normalizePaneWidths(savedWidths))}
-      onTransitionEnd={endAnimation}
       className="relative flex h-full min-h-0 w-full overflow-hidden data-resizing:cursor-col-resize data-resizing:select-none"
     >
       {!hasControlsInHeader(platform) && (
@@ -109,20 +109,30 @@ function useNavigationCollapse() {
   const isNarrow = useMediaQuery('(max-width: 1099px)')
   const [state, setState] = useState({ isNarrow, collapsed: isNarrow })
   const [isAnimating, setIsAnimating] = useState(false)
+  const { collapsed } = state
   if (state.isNarrow !== isNarrow) {
     setState({ isNarrow, collapsed: isNarrow })
     setIsAnimating(true)
   }
+
+  useLayoutEffect(() => {
+    if (!isAnimating) return
+    let isLatest = true
+    // None run when the rail was as wide already, or when the person wants no motion.
+    const running = document.getElementById(paneElementIds.navigation)?.getAnimations() ?? []
+    void Promise.allSettled(running.map(({ finished }) => finished)).then(() => isLatest && setIsAnimating(false))
+    return () => {
+      isLatest = false
+    }
+  }, [isAnimating, collapsed])
+
   return {
-    collapsed: state.collapsed,
+    collapsed,
     /** Under the divider that is dragged, the rail has to follow at once. */
-    setCollapsed(collapsed: boolean, isAnimated = true) {
-      setState({ isNarrow, collapsed })
+    setCollapsed(next: boolean, isAnimated = true) {
+      setState({ isNarrow, collapsed: next })
       setIsAnimating(isAnimated)
     },
     isAnimating,
-    endAnimation({ target, propertyName }: TransitionEvent) {
-      if (propertyName === 'width' && (target as Element).id === paneElementIds.navigation) setIsAnimating(false)
-    },
   }
 }

@@ -20,9 +20,16 @@ test.each([
   ['linux', 'b', 'composer', 'ctrlKey', 'toggle-sidebar'],
   ['linux', 'b', 'document', 'ctrlKey', null],
   ['linux', 'k', 'document', 'ctrlKey', 'command-menu'],
-])('%s: %s in the %s with %s gives %s', (platform, key, target, modifiers, shortcut) => {
+  ['linux', 'л KeyK', 'field', 'ctrlKey', 'command-menu'],
+  ['linux', 'נ KeyB', 'field', 'ctrlKey', 'toggle-sidebar'],
+  // A Latin layout with its letters in other places.
+  ['linux', 'k KeyV', 'field', 'ctrlKey', 'command-menu'],
+  ['linux', 't KeyK', 'field', 'ctrlKey', null],
+])('%s: %s in the %s with %s gives %s', (platform, pressed, target, modifiers, shortcut) => {
+  const [key, code] = pressed.split(' ')
   const press = new KeyboardEvent('keydown', {
     key,
+    code,
     bubbles: true,
     ...Object.fromEntries(modifiers.split(' ').map((modifier) => [modifier, true])),
   })

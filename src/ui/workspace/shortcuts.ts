@@ -1,7 +1,10 @@
 import type { AppShortcut } from '#bridge/records.ts'
 import { composerLabel } from './conversation/composer-focus.ts'
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'repeat' | 'target'>
+type KeyPress = Pick<
+  KeyboardEvent,
+  'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'repeat' | 'target'
+>
 
 /** Whether the press goes to an editor that has keys of its own, such as that of a document. */
 export function isRichTextTarget(target: EventTarget | null): boolean {
@@ -12,14 +15,18 @@ export function isRichTextTarget(target: EventTarget | null): boolean {
   )
 }
 
+/** The letter on the key; where people write in another script, the one that the key has for Latin letters. */
+const letterOf = ({ key, code }: KeyPress): string =>
+  /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
+
 export function shortcutFor(press: KeyPress, platform: string | undefined): AppShortcut | null {
   const { metaKey, ctrlKey, altKey, shiftKey, repeat } = press
   const hasPrimaryModifier = platform === 'darwin' ? metaKey && !ctrlKey : ctrlKey && !metaKey
   // A key that is held down would open and close things many times a second.
   if (!hasPrimaryModifier || altKey || shiftKey || repeat) return null
-  const key = press.key.toLowerCase()
-  if (key === 'k') return 'command-menu'
-  return key === 'b' && !isRichTextTarget(press.target) ? 'toggle-sidebar' : null
+  const letter = letterOf(press)
+  if (letter === 'K') return 'command-menu'
+  return letter === 'B' && !isRichTextTarget(press.target) ? 'toggle-sidebar' : null
 }
 
 /** What is printed on the keys, one text a key. */

@@ -3,6 +3,10 @@ import type { AppShortcut } from '#bridge/records.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { shortcutFor } from './shortcuts.ts'
 
+/** Whether a dialog or a menu is open, where the person has to decide first. */
+export const isAnswerAwaited = (): boolean =>
+  document.querySelector(':is([data-modal], [role="menu"])[data-open]') !== null
+
 /** Also takes the shortcuts that the core reports, from where the page does not see the keys. */
 export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
   const onShortcut = useEffectEvent(run)
@@ -13,7 +17,6 @@ export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
       if (!shortcut) return
       event.preventDefault()
       event.stopPropagation()
-      closeOpenMenu()
       onShortcut(shortcut)
     }
     addEventListener('keydown', onKeyDown, { capture: true, signal: end.signal })
@@ -23,10 +26,4 @@ export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
       unsubscribe?.()
     }
   }, [])
-}
-
-/** It would stay above whatever the shortcut opens. */
-function closeOpenMenu(): void {
-  const menu = document.activeElement?.closest('[role="menu"]')
-  menu?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
 }

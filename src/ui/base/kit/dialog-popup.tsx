@@ -36,7 +36,7 @@ export function DialogPopup({ initialFocus = true, onBlur, ref, ...props }: Dial
       }}
       render={(element, { open }) => (
         <>
-          <div {...element} />
+          <div {...element} data-modal />
           <FocusReturn {...{ open, popup, giveBack }} />
         </>
       )}

@@ -1,0 +1,116 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { buildSharedHouse, call, eventually, type House } from './support/house.ts'
+
+let house: House
+let page: Page
+
+beforeAll(async () => {
+  house = await buildSharedHouse()
+  const application = await house.start()
+  page = application.page
+  await call(application, 'signIn')
+})
+
+afterAll(() => house.close())
+
+beforeEach(() => house.service.faults.clear())
+
+const composer = (agent: string) => page.getByRole('textbox', { name: `Message ${agent}`, exact: true })
+const row = (agent: string) => page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: agent }).first()
+const hasFocus = (agent: string) => composer(agent).evaluate((field) => field === document.activeElement)
+
+async function open(agent: string): Promise<void> {
+  await row(agent).click()
+  await eventually(async () => expect(await hasFocus(agent)).toBe(true))
+}
+
+async function jumpTo(text: string): Promise<void> {
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type(text)
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Enter')
+}
+
+test('what is typed after a jump is for the agent jumped to, unless the person has gone elsewhere', async () => {
+  await open('Front Desk')
+  await open('Juniper')
+  await jumpTo('front')
+  await page.keyboard.type('Hello')
+  expect(await composer('Front Desk').textContent()).toBe('Hello')
+
+  house.service.faults.set({ requests: [{ on: 'GET /', do: 'slow', ms: 1000 }] })
+  await jumpTo('pricing')
+  await page.getByRole('button', { name: 'Search agents' }).click()
+  await page.keyboard.type('pri')
+  await composer('Pricing Watch').waitFor()
+  await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
+  await page.keyboard.type('cing')
+  expect(await page.getByRole('searchbox').inputValue()).toBe('pricing')
+  await page.keyboard.press('Escape')
+  await open('Juniper')
+  expect(await composer('Juniper').textContent()).toBe('')
+})
+
+test('a click on the agent that is open reads nothing anew', async () => {
+  await open('Juniper')
+  await page.waitForLoadState('networkidle')
+  const reads = () => house.service.log.find('/agents/agent_juniper/orlet').length
+  const before = reads()
+  await page.getByRole('button', { name: 'Search agents' }).focus()
+  await open('Juniper')
+  expect(reads()).toBe(before)
+})
+
+test('an agent that somebody else has changed is deleted at the second try', async () => {
+  const agents = () => house.service.state.organizations[0]!.agents
+  await row('Moss').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete…' }).click()
+  const question = page.getByRole('alertdialog', { name: 'Delete Moss?' })
+  await question.waitFor()
+  // It is to be answered first.
+  await page.keyboard.press('Control+k')
+  expect(await page.getByRole('combobox', { name: 'Command menu' }).count()).toBe(0)
+
+  agents().find(({ name }) => name === 'Moss')!.sharingVersion++
+  const confirm = question.getByRole('button', { name: 'Delete agent' })
+  await confirm.click()
+  // Read anew in between by chance, the agent is gone already.
+  await eventually(async () =>
+    expect((await question.count()) === 0 || (await question.getByRole('alert').isVisible())).toBe(true),
+  )
+  if ((await question.count()) > 0) await confirm.click()
+  await question.waitFor({ state: 'detached' })
+  expect(agents().map(({ name }) => name)).not.toContain('Moss')
+})
+
+test('a result that did not come along is missed in the conversation that it was for, and only there', async () => {
+  await open('Juniper')
+  await jumpTo('abandoned')
+  const bringBack = page.getByRole('button', { name: 'Bring result back' })
+  await bringBack.waitFor()
+  house.service.faults.set({ requests: [{ on: 'GET /orlet', do: 'slow', ms: 2000 }] })
+  await bringBack.click()
+  await open('Front Desk')
+  await bringBack.waitFor({ state: 'detached' })
+  const reads = house.service.log.find('GET /orlet')
+  await eventually(() => expect(reads.every(({ status }) => status !== 0)).toBe(true))
+  await page.waitForTimeout(500)
+  expect(await page.getByRole('alert').count()).toBe(0)
+  house.service.faults.clear()
+  await open('Juniper')
+  await page.getByRole('alert').getByText('The result was not brought back.').waitFor()
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  expect(await composer('Juniper').textContent()).toBe('')
+})
+
+test('the sidebar stops moving, also when a narrower window finds it folded already', async () => {
+  const moving = page.locator('[data-animating]')
+  await page.keyboard.press('Control+b')
+  await page.getByRole('button', { name: 'Show sidebar' }).waitFor()
+  await page.setViewportSize({ width: 900, height: 800 })
+  await eventually(async () => expect(await moving.count()).toBe(0))
+  await page.keyboard.press('Control+b')
+  await page.getByRole('button', { name: 'Hide sidebar' }).waitFor()
+  await eventually(async () => expect(await moving.count()).toBe(0))
+})
