@@ -2,6 +2,7 @@ import { Suspense, useLayoutEffect, useMemo, useState } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
@@ -13,10 +14,14 @@ import { ConversationSection } from './conversation/conversation-section.tsx'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
 import { sessionKey } from './scope.ts'
+import { sidePanelStore } from './side-panel/memory.ts'
+import { createSidePanel } from './side-panel/side-panel.ts'
+import { SidePanelProvider } from './side-panel/side-panel-context.ts'
+import { besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
 import { workspaceScreens } from './screens.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
 import { WorkspaceCommandMenu } from './workspace-command-menu.tsx'
-import { useShell, useShellOf, WorkspaceProvider } from './workspace-context.ts'
+import { useShell, useShellOf, WorkspaceProvider } from '#ui/state/workspace-context.ts'
 
 export interface DesktopWorkspaceProps {
   workspace: WorkspaceController
@@ -30,6 +35,7 @@ const platform = pageBridge.appInfo?.platform
 export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspaceProps) {
   const [api] = useState(() => createApiClient(pageBridge as DesktopBridge))
   const access = useMemo(() => ({ workspace, api }), [workspace, api])
+  const [sidePanel] = useState(() => createSidePanel(workspace, sidePanelStore))
   const avatars = useShellOf(workspace, ({ data }) => data?.avatars ?? null)
   // Nothing of an earlier person, organization or sign-in may stay on the screen.
   const session = useShellOf(workspace, sessionKey)
@@ -37,7 +43,9 @@ export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspacePr
   return (
     <WorkspaceProvider value={access}>
       <AvatarImagesProvider value={avatars}>
-        <Layout key={session} titleBarSlot={titleBarSlot} />
+        <SidePanelProvider value={sidePanel}>
+          <Layout key={session} titleBarSlot={titleBarSlot} />
+        </SidePanelProvider>
       </AvatarImagesProvider>
     </WorkspaceProvider>
   )
@@ -74,9 +82,10 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
         onCollapsedChange={(next) => setCollapsed(next, false)}
         onResize={(width) => void data?.savePanelWidth('navigation', width).catch(() => undefined)}
       />
-      <main className="flex min-w-0 flex-1">
+      <main className={mergeClassNames('flex min-w-0 flex-1', besideSidePanel)}>
         <Centre />
       </main>
+      <SidePanelPane />
       <WorkspaceCommandMenu
         open={isCommandMenuOpen}
         onOpenChange={setIsCommandMenuOpen}

@@ -7,7 +7,7 @@ import { useRoster } from '#ui/state/cache/use-collection.ts'
 import { CommandMenu } from './command-menu/command-menu.tsx'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
-import { useShell, useWorkspace } from './workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 
 export interface WorkspaceCommandMenuProps {
   open: boolean

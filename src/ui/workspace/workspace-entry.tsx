@@ -3,7 +3,7 @@ import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { DesktopWorkspace } from './desktop-workspace.tsx'
 import { DesktopTitleBar } from './welcome/desktop-title-bar.tsx'
 import { WelcomeScreen } from './welcome/welcome-screen.tsx'
-import { useShellOf } from './workspace-context.ts'
+import { useShellOf } from '#ui/state/workspace-context.ts'
 
 /** The workspace when somebody is signed in, else the way in. */
 export function WorkspaceEntry({ workspace }: { workspace: WorkspaceController }) {

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { SettingsDialogContext } from '#ui/base/shell/settings-dialogs.ts'
 import { emptyWorkspace } from '#ui/state/controller/snapshot.ts'
-import { type WorkspaceAccess, WorkspaceProvider } from '../workspace-context.ts'
+import { type WorkspaceAccess, WorkspaceProvider } from '#ui/state/workspace-context.ts'
 import { AccountMenu } from './account-menu.tsx'
 
 test('whoever is refused the workspace can sign out, and is told when that failed behind a closed menu', async () => {

@@ -15,7 +15,7 @@ import {
 import { Text } from '#ui/base/kit/text.tsx'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { CheckForUpdatesItem } from './check-for-updates-item.tsx'
 
 const label = 'Your account'

@@ -93,10 +93,8 @@ export function PaneResizeHandle({
       onKeyDown={pressKey}
       className={mergeClassNames(
         // It lies on the ground of the sidebar, and has to be seen there.
-        'desktop-sidebar relative z-10 w-2 shrink-0 cursor-col-resize touch-none outline-none',
+        'desktop-sidebar relative z-10 -ms-2 w-2 shrink-0 cursor-col-resize touch-none outline-none',
         'after:absolute after:inset-y-8 after:left-1/2 after:w-0.5 after:-translate-x-1/2 after:rounded-full after:bg-transparent after:transition-colors after:duration-hover',
-        // The navigation has its gap inside.
-        pane === 'navigation' && '-ms-2',
         'hover:after:bg-line-strong focus-visible:after:bg-focus data-dragging:after:bg-line-control',
       )}
     />

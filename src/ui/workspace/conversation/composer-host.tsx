@@ -5,7 +5,7 @@ import { MessageComposer, type MessageComposerHandle } from '#ui/conversation/co
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
-import { useComposerState, useShell, useWorkspace } from '../workspace-context.ts'
+import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'

@@ -1,7 +1,7 @@
 import { useState, useSyncExternalStore } from 'react'
 import { describeReplyError } from '#ui/state/controller/reply-error.ts'
 import { conversationScopeKey } from '../scope.ts'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { AgentUpdatingStatus } from './agent-starting.tsx'
 import { focusComposer } from './composer-focus.ts'
 import { lastFailure } from './failures.ts'

@@ -10,8 +10,9 @@ import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { ConversationHeader } from '../chrome/conversation-header.tsx'
 import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx'
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
+import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import { conversationContentOf } from '../centre-view.ts'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
 import { ConversationComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
@@ -60,6 +61,8 @@ function Header() {
   const threadTitle = useShell(threadTitleOf)
   const isStale = useShell((snapshot) => snapshot.stale)
   const isLoading = useShell((snapshot) => snapshot.loadingOlder || conversationContentOf(snapshot) === 'opening')
+  const sidePanel = useSidePanel()
+  const panelView = useSidePanelView()
   if (!agent || organizationId === null) return <ConversationHeader name="Your Orlets" title={null} />
 
   const isThread = conversationId !== mainConversation
@@ -80,6 +83,9 @@ function Header() {
           <MainConversationPill
             name={agent.name}
             onOpenMain={isThread ? () => showConversation(workspace, agent.id) : undefined}
+            sidePanel={
+              panelView && { isOpen: panelView.open, toggle: panelView.open ? sidePanel.close : () => sidePanel.open() }
+            }
           >
             <AgentAvatar agent={agent} className="size-5" />
             <ConversationStatusTitle name={agent.name} loading={isLoading} connection={connection} stale={isStale} />

@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane.tsx'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { openLink } from './failures.ts'
 import { showConversation } from './show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'

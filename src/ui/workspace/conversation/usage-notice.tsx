@@ -1,6 +1,6 @@
 import { isFiniteNumber, isObject, type JsonObject } from '#shared/checks.ts'
 import { lazily } from '#shared/lazily.ts'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { sessionKey } from '../scope.ts'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { subagentTrackerFor } from './shared-subagent-tracker.ts'
 import type { SubagentSnapshot, SubagentTracker } from './subagent-tracker.ts'
 

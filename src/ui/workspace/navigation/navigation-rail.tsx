@@ -10,7 +10,7 @@ import { showConversation } from '../conversation/show-conversation.ts'
 import { useSubagentActivity } from '../conversation/use-subagents.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
 import { UpdateButton } from '../welcome/update-button.tsx'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { NavigationHeader } from './navigation-header.tsx'
 import { useRosterActions } from './use-roster-actions.ts'
 

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { isConflict } from '#shared/api-error.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
-import { useWorkspace } from '../workspace-context.ts'
+import { useWorkspace } from '#ui/state/workspace-context.ts'
 
 const agentChanged = 'This agent changed. Try again.'
 

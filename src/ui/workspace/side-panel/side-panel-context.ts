@@ -1,7 +1,7 @@
 import { createContext, use } from 'react'
 import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import { sidePanelKey } from '../scope.ts'
-import { useShell } from '../workspace-context.ts'
+import { useShell } from '#ui/state/workspace-context.ts'
 import { useSidePanelState } from './memory.ts'
 import { canShowSidePanel, type SidePanel } from './side-panel.ts'
 

@@ -1,36 +1,63 @@
-import { lazy, Suspense, useMemo, useSyncExternalStore } from 'react'
+import { lazy, Suspense, useEffect, useMemo, useSyncExternalStore } from 'react'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { focusComposer } from '../conversation/composer-focus.ts'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
-import { openLink } from '../links/open-link.ts'
-import { useShell, useWorkspace } from '../workspace-context.ts'
+import { openLink } from '../conversation/failures.ts'
+import { showConversation } from '../conversation/show-conversation.ts'
+import { useMediaQuery } from '../chrome/use-media-query.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
 
 const AgentInspector = lazy(async () => ({
   default: (await import('#ui/agent/panel/agent-inspector.tsx')).AgentInspector,
 }))
 
+const narrowWindow = '(max-width: 999px)'
+
+const isNarrowWindow = () => matchMedia(narrowWindow).matches
+
+/** For what stands beside the panel: a narrow window has room for only one of them. */
+export const besideSidePanel = 'max-[999px]:has-[~aside]:hidden'
+
+/** What is typed there may not be kept anywhere else. */
+const isField = (element: Element) => element.matches('input, textarea, select, [contenteditable="true"]')
+
 /** The pane at the right of the conversation. The divider must be a child of the layout. */
 export function SidePanelPane() {
   const state = useSidePanelView()
   const data = useShell((snapshot) => snapshot.data)
+  const isAlone = useMediaQuery(narrowWindow)
   if (!state?.open) return null
   return (
     <>
-      <PaneResizeHandle
-        pane="inspector"
-        label="Resize side panel"
-        onResize={(width) => void data?.savePanelWidth('inspector', width).catch(() => undefined)}
-      />
+      {!isAlone && (
+        <PaneResizeHandle
+          pane="inspector"
+          label="Resize side panel"
+          onResize={(width) => void data?.savePanelWidth('inspector', width).catch(() => undefined)}
+        />
+      )}
       <Pane />
     </>
   )
 }
 
+/** Tells the controller while nobody can see the conversation, and takes the focus along. */
+function useConversationObscured() {
+  const { workspace } = useWorkspace()
+  const isObscured = useMediaQuery(narrowWindow)
+  useEffect(() => {
+    workspace.setConversationObscured(isObscured)
+    if (isObscured) document.getElementById(paneElementIds.inspector)?.focus()
+    return () => workspace.setConversationObscured(false)
+  }, [workspace, isObscured])
+}
+
 function Pane() {
+  useConversationObscured()
   const panel = useSidePanel()
   const state = useSidePanelView()
   const remembered = useSyncExternalStore(panel.remembered.subscribe, panel.remembered.getSnapshot)
@@ -46,12 +73,11 @@ function Pane() {
       tabIndex={-1}
       aria-labelledby={`agent-inspector-title-${host.agent.id}`}
       onKeyDown={(event) => {
-        // A field inside keeps its Escape, and what is typed in it.
-        if (event.key !== 'Escape' || event.defaultPrevented || event.target !== event.currentTarget) return
+        if (event.key !== 'Escape' || event.defaultPrevented || isField(event.target as Element)) return
         event.stopPropagation()
         close()
       }}
-      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col max-[999px]:w-auto max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <ErrorBoundary onClose={close}>
         <PanelHostProvider value={host}>
@@ -81,16 +107,17 @@ function useHost() {
       showView: panel.showView,
       close: panel.close,
       openConversation(id: string) {
-        void workspace.selectAgent(agent.id, { conversationId: id })
-        focusComposer()
+        if (isNarrowWindow()) panel.close()
+        showConversation(workspace, agent.id, id)
       },
-      openLink,
+      openLink: (url: string) => openLink(workspace, url),
       tryInComposer(text: string) {
         workspace.setComposer(agent.id, (draft) => ({
           ...draft,
           text: draft.text.trim() ? `${draft.text.trimEnd()}\n${text}` : text,
         }))
-        focusComposer()
+        if (isNarrowWindow()) panel.close()
+        focusComposer(agent.id)
       },
     }
   }, [workspace, panel, agent, data, organizationId, conversationId])

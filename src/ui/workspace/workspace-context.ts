@@ -1,1 +1,0 @@
-export * from '#ui/state/workspace-context.ts'
