@@ -110,6 +110,12 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
       return
     }
     entry.status = c.res.status
+    const isRecord = c.res.ok && c.res.headers.get('Content-Type')?.startsWith('application/json')
+    if (isRecord && faults.changes(method, path)) {
+      const changed = json(faults.change(method, path, await c.res.json()), c.res.status)
+      c.res = undefined
+      c.res = changed
+    }
   })
 
   app.onError((error) => {

@@ -17,9 +17,23 @@ const requestFault = z.strictObject({
   ms: z.number().nonnegative().optional(),
 })
 
+const recordFault = z.strictObject({
+  /**
+   * Which good records change: an answer, by method and a piece of its path, such as `GET /agents/page/roster`, or an
+   * event of the streams by its kind, such as `event snapshot`.
+   */
+  on: z.string().regex(/^(?:GET|POST|PUT|PATCH|DELETE|\*|event) \S+$/),
+  /** The way to the member, such as `agents.0.name`. A `*` stands for every item of a list or member of a record. */
+  member: z.string().min(1),
+  /** What the member becomes; absent, it goes missing. */
+  value: z.unknown().optional(),
+})
+
 export const faultSettings = z.strictObject({
   /** Replaces the whole list. */
   requests: z.array(requestFault),
+  /** Replaces the whole list. All that match apply, until they are taken away. */
+  records: z.array(recordFault),
   /** Every connection is dropped, open streams too. */
   unreachable: z.boolean(),
   /** New inputs are held this long before the agent gets them. */
@@ -33,6 +47,7 @@ export const faultSettings = z.strictObject({
 })
 
 export type RequestFault = z.infer<typeof requestFault>
+export type RecordFault = z.infer<typeof recordFault>
 export type FaultSettings = z.infer<typeof faultSettings>
 
 export interface Faults {
@@ -41,16 +56,37 @@ export interface Faults {
   clear(): void
   /** The fault that this request meets, used up once. */
   take(method: string, path: string): RequestFault | undefined
+  /** Whether records of this request, or events of this kind, change. */
+  changes(method: string, path: string): boolean
+  /** The record with the changes that apply to it. */
+  change(method: string, path: string, record: unknown): unknown
   onChange(listener: () => void): void
 }
 
 const none: FaultSettings = {
   requests: [],
+  records: [],
   unreachable: false,
   holdInputsMs: 0,
   streams: 'live',
   cutStreamsAfter: null,
   signIn: 'ask',
+}
+
+function hits({ on }: { readonly on: string }, method: string, path: string): boolean {
+  const [onMethod, piece] = on.split(' ') as [string, string]
+  return (onMethod === '*' || onMethod === method) && path.includes(piece)
+}
+
+/** Changes the member in place. A way that leads nowhere changes nothing. */
+function changeMember(record: unknown, [name, ...rest]: readonly string[], fault: RecordFault): void {
+  if (typeof record !== 'object' || record === null || name === undefined) return
+  const members = record as Record<string, unknown>
+  for (const key of name === '*' ? Object.keys(members) : [name]) {
+    if (rest.length > 0) changeMember(members[key], rest, fault)
+    else if (Object.hasOwn(fault, 'value')) members[key] = fault.value
+    else delete members[key]
+  }
 }
 
 export function createFaults(): Faults {
@@ -67,13 +103,17 @@ export function createFaults(): Faults {
     set: (changes) => change({ ...current, ...structuredClone(changes) }),
     clear: () => change(structuredClone(none)),
     take(method, path) {
-      const fault = current.requests.find(({ on }) => {
-        const [onMethod, piece] = on.split(' ') as [string, string]
-        return (onMethod === '*' || onMethod === method) && path.includes(piece)
-      })
+      const fault = current.requests.find((one) => hits(one, method, path))
       if (fault?.times !== undefined && --fault.times === 0)
         current.requests = current.requests.filter((other) => other !== fault)
       return fault
+    },
+    changes: (method, path) => current.records.some((fault) => hits(fault, method, path)),
+    change(method, path, record) {
+      const changed = structuredClone(record)
+      for (const fault of current.records.filter((one) => hits(one, method, path)))
+        changeMember(changed, fault.member.split('.'), fault)
+      return changed
     },
     onChange: (listener) => void listeners.push(listener),
   }

@@ -72,7 +72,7 @@ export interface Streams {
 export function createStreams(faults: Faults): Streams {
   const listeners = new Map<Conversation, Set<Listener>>()
   const frame = (conversation: Conversation, kind: string, data: object) =>
-    `event: ${kind}\ndata: ${JSON.stringify({ conversation_id: conversation.id, ...data })}\n\n`
+    `event: ${kind}\ndata: ${JSON.stringify(faults.change('event', kind, { conversation_id: conversation.id, ...data }))}\n\n`
   const cutAll = () => {
     for (const set of listeners.values()) for (const listener of set) listener.end('cut')
   }
