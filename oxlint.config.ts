@@ -46,7 +46,7 @@ export default defineConfig({
   plugins: ['typescript', 'import', 'react'],
   categories: { correctness: 'error' },
   rules: {
-    'import/no-cycle': 'error',
+    'import/no-cycle': ['error', { ignoreTypes: false }],
     'typescript/no-floating-promises': 'error',
     'typescript/unbound-method': 'off',
   },

@@ -107,7 +107,7 @@ export interface Agent {
   persona: { colour: string; character: string }
   avatar: Readonly<Record<string, unknown>>
   status: 'active' | 'paused' | 'archived' | 'draft'
-  visibility: 'private' | 'team'
+  visibility: 'private' | 'organization'
   canManage: boolean
   gateway: Gateway
   setupError: string | null

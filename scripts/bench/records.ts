@@ -1,4 +1,5 @@
-import { normalizeTranscript } from '#shared/records/message.ts'
+import { validateCardSpec } from '#shared/records/cards/index.ts'
+import { normalizeMessages } from '#shared/records/message.ts'
 import { readAgentEvent } from '#ui/state/conversation/events.ts'
 import { asks, did, says, tool, writeConversation } from '../../service/demo/build.ts'
 import { type Group, timeCalls } from './figures.ts'
@@ -24,10 +25,10 @@ const writtenMessages = (count: number) =>
   ).messages
 
 export const measureRecords: Group = async (report) => {
-  const page = { messages: structuredClone(writtenMessages(1000)) as unknown }
+  const messages: unknown = structuredClone(writtenMessages(1000))
   report({
     name: 'Normalise 1,000 messages with parts',
-    measured: timeCalls(30, () => normalizeTranscript(page)),
+    measured: timeCalls(30, () => normalizeMessages(messages, validateCardSpec)),
     limit: 30,
     unit: 'ms',
   })

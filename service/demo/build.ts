@@ -1,3 +1,4 @@
+import { validateCardSpec } from '#shared/records/cards/index.ts'
 import { normalizeMessage } from '#shared/records/message.ts'
 import {
   type Agent,
@@ -12,7 +13,7 @@ import { defaultLibrary, defaultRoutines, defaultSkills } from './panels.ts'
 
 /** Refuses what the application would not show whole, so that a wrong example is found at once. */
 export function checkedMessage(message: Message): Message {
-  const kept = normalizeMessage(message)
+  const kept = normalizeMessage(message, validateCardSpec)
   if (message.parts && kept.parts?.length !== message.parts.length)
     throw new Error(`The parts of ${message.id} are invalid: ${JSON.stringify(message.parts)}`)
   if ((message.images?.length ?? 0) !== (kept.images?.length ?? 0))
@@ -126,7 +127,7 @@ export function createAgent({ name, avatar, ...sketch }: AgentSketch): Agent {
     persona: { colour: avatar.palette ?? 'tangerine', character: avatar.shape ?? 'ball' },
     avatar,
     status: 'active',
-    visibility: 'team',
+    visibility: 'organization',
     canManage: true,
     gateway: 'ready',
     setupError: null,

@@ -6,9 +6,9 @@ type AnswerKind = 'json' | 'text' | 'blob' | 'stream'
 
 export interface ServiceCall {
   readonly method: ServiceMethod
-  /** A template with its parameters in braces, such as `/agents/{id}`; relative to the organization unless it begins with `/api/v1/`. */
+  /** A template with its parameters in braces, such as `/agents/{agentId}`; relative to the organization unless it begins with `/api/v1/`. */
   readonly path: string
-  readonly params?: Readonly<Record<string, string | number>>
+  readonly params?: object
   readonly query?: Readonly<Record<string, QueryValue>>
   readonly headers?: Readonly<Record<string, string | undefined>>
   /** Sent as JSON, but for bytes, which are sent as they are. */
@@ -28,11 +28,11 @@ export interface SentRequest {
 
 export type SendRequest = (request: SentRequest) => Promise<Response>
 
-const organizationPath = '/api/v1/organizations/{organization_id}'
+const organizationPath = '/api/v1/organizations/{organizationId}'
 
 /** One path segment. Encoding does not stop `.` and `..`, which would name the parent of what was meant. */
-function pathSegment(name: string, value: string | number | undefined): string {
-  const text = String(value ?? '')
+function pathSegment(name: string, value: unknown): string {
+  const text = typeof value === 'string' || typeof value === 'number' ? String(value) : ''
   if (text === '' || text === '.' || text === '..') throw new Error(`Invalid service path: ${name}`)
   return encodeURIComponent(text)
 }
@@ -40,7 +40,7 @@ function pathSegment(name: string, value: string | number | undefined): string {
 export function servicePath({ path, params = {}, query = {} }: Pick<ServiceCall, 'path' | 'params' | 'query'>): string {
   const template = path.startsWith('/api/v1/') ? path : organizationPath + path
   const filled = template.replace(/\{(\w+)\}/g, (_, name: string) =>
-    pathSegment(name, Object.hasOwn(params, name) ? params[name] : undefined),
+    pathSegment(name, Object.hasOwn(params, name) ? (params as Record<string, unknown>)[name] : undefined),
   )
   const pairs = new URLSearchParams()
   for (const [name, value] of Object.entries(query)) {
@@ -49,6 +49,10 @@ export function servicePath({ path, params = {}, query = {} }: Pick<ServiceCall,
   }
   return pairs.size > 0 ? `${filled}?${pairs.toString()}` : filled
 }
+
+/** Also for the sign-in page of a guest network, which answers in the service's place. */
+export const unreadableAnswer = (cause?: unknown): Error =>
+  new Error('The service’s answer could not be read. Try again.', { cause })
 
 async function readAnswer(response: Response, kind: AnswerKind): Promise<unknown> {
   if (kind === 'stream') return response.body
@@ -59,8 +63,7 @@ async function readAnswer(response: Response, kind: AnswerKind): Promise<unknown
   try {
     return JSON.parse(text)
   } catch (cause) {
-    // Such as the sign-in page of a guest network, which answers in the service's place.
-    throw new Error('The service’s answer could not be read. Try again.', { cause })
+    throw unreadableAnswer(cause)
   }
 }
 

@@ -1,5 +1,5 @@
 import { isAnyText, isBoundedList, isIdText, isObject, isOneOf, isText, isWebUrl, type JsonObject } from '../checks.ts'
-import { type CardKind, type DataCardSpec, validateCardSpec } from './cards/index.ts'
+import type { CardKind, DataCardSpec } from './cards/index.ts'
 import { type InteractionKind, interactionKinds } from './interaction-kinds.ts'
 import { fitsJsonSizeWithoutIcon } from './json-size.ts'
 import { normalizeToolThread, type ToolThread } from './thread-link.ts'
@@ -107,7 +107,12 @@ const maxIconUrlLength = 8192
 
 const isWarning = (value: unknown): value is string => isAnyText(value, 300)
 
-const partReaders: { [Type in PartType]: (part: JsonObject) => PartMembers<Type> | null } = {
+/** Handed in: the full check of cards, `validateCardSpec`, is too large for the first frame, which has none but old ones. */
+export type ReadCardSpec = (kind: unknown, spec: unknown) => DataCardSpec | null
+
+const partReaders: {
+  [Type in PartType]: (part: JsonObject, readCardSpec: ReadCardSpec) => PartMembers<Type> | null
+} = {
   model_change({ from_model, to_model }) {
     if (!isIdText(from_model) || !isIdText(to_model) || from_model === to_model) return null
     return { from_model, to_model }
@@ -171,9 +176,9 @@ const partReaders: { [Type in PartType]: (part: JsonObject) => PartMembers<Type>
     return { proposal_id, summary, ...(isIdText(tool_call_id) && { tool_call_id }) }
   },
 
-  card({ kind, schema_version, spec, summary, source_icon_url }) {
+  card({ kind, schema_version, spec, summary, source_icon_url }, readCardSpec) {
     if (schema_version !== 1 || !isText(summary, 2000)) return null
-    const validSpec = validateCardSpec(kind, spec)
+    const validSpec = readCardSpec(kind, spec)
     if (!validSpec) return null
     return {
       kind: validSpec.kind,
@@ -189,10 +194,10 @@ function isPartType(type: unknown): type is PartType {
   return typeof type === 'string' && Object.hasOwn(partReaders, type)
 }
 
-export function normalizeMessagePart(value: unknown): MessagePart | null {
+export function normalizeMessagePart(value: unknown, readCardSpec: ReadCardSpec): MessagePart | null {
   if (!isObject(value)) return null
   const { id, type } = value
   if (!isIdText(id) || !isPartType(type) || !fitsJsonSizeWithoutIcon(value, maxPartBytes)) return null
-  const members = partReaders[type](value)
+  const members = partReaders[type](value, readCardSpec)
   return members && ({ id, type, ...members } as MessagePart)
 }

@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { changedCopy } from './changed-copy.ts'
-import { normalizeMessage, normalizeTranscript } from './message.ts'
-import { normalizeMessagePart } from './message-part.ts'
+import { validateCardSpec } from './cards/index.ts'
+import * as messages from './message.ts'
+import * as messageParts from './message-part.ts'
+
+const normalizeMessage = (value: unknown) => messages.normalizeMessage(value, validateCardSpec)
+const normalizeMessages = (value: unknown) => messages.normalizeMessages(value, validateCardSpec)
+const normalizeMessagePart = (value: unknown) => messageParts.normalizeMessagePart(value, validateCardSpec)
 
 const link = { href: '/agents/agent_1/threads/t', thread: { agent_id: 'agent_1', conversation_id: 'thread:1' } }
 const source = { tool: 'Tracker', url: 'https://tools.example/item', read_at: '2026-03-01T09:30:00Z' }
@@ -84,23 +89,20 @@ test('keeps every member of a full message and drops what it does not know', () 
   expect(normalizeMessage(withMore)).toEqual(message)
 })
 
-test.each([
-  ['id', 5],
-  ['role', 'developer'],
-  ['text', undefined],
-])('fails on a message with %s %j', (member, value) => {
-  const page = { messages: [message, changedCopy(message, member, value)] }
-  expect(() => normalizeTranscript(page)).toThrow('Invalid conversation message')
-})
-
-test('normalises both lists of a page and leaves its other members', () => {
-  const page = {
-    messages: [message],
-    pending_inputs: [{ id: 'm2', role: 'user', text: '', more: 1 }],
-    older_cursor: 'c',
-  }
-  expect(normalizeTranscript(page)).toEqual({ ...page, pending_inputs: [{ id: 'm2', role: 'user', text: '' }] })
-  expect(() => normalizeTranscript({ messages: null })).toThrow('Invalid conversation message')
+test('one unreadable message leaves the others of its page', () => {
+  const { parts: _parts, schema_version: _version, ...plain } = message
+  const list = [
+    message,
+    changedCopy(message, 'id', 5),
+    changedCopy(message, 'role', 'developer'),
+    null,
+    changedCopy(plain, 'text'),
+    { ...message, text: null },
+  ]
+  const unsupported = { ...plain, text: 'Unsupported message content.' }
+  expect(normalizeMessages(list)).toEqual([message, unsupported, { ...message, text: '' }])
+  expect(() => normalizeMessages(null)).toThrow('Invalid conversation message')
+  expect(() => normalizeMessage(list[1])).toThrow('Invalid conversation message')
 })
 
 const dropped: [path: string, value: unknown, goneMembers: string[]][] = [

@@ -1,6 +1,6 @@
 import { isBoundedList, isIdText, isObject, isOneOf, type JsonObject } from '../checks.ts'
 import { type InlineImageType, isInlineImageType } from '../inline-media.ts'
-import { type MessagePart, normalizeMessagePart } from './message-part.ts'
+import { type MessagePart, normalizeMessagePart, type ReadCardSpec } from './message-part.ts'
 import { isName, normalizeThreadMessage, type ThreadMessage } from './thread-link.ts'
 
 const messageRoles = ['user', 'assistant', 'tool', 'system'] as const
@@ -97,11 +97,11 @@ function userMembers(value: JsonObject): Partial<ConversationMessage> {
 
 function baseMessage(value: JsonObject): ConversationMessage | null {
   const { id, role, text, run_id, created_at, images, files } = value
-  if (typeof id !== 'string' || !isOneOf(messageRoles, role) || typeof text !== 'string') return null
+  if (typeof id !== 'string' || id === '' || !isOneOf(messageRoles, role)) return null
   return {
     id,
     role,
-    text,
+    text: typeof text === 'string' ? text : '',
     ...(value.inherited_context === true && { inherited_context: true }),
     ...(typeof run_id === 'string' && { run_id }),
     ...(typeof created_at === 'string' && { created_at }),
@@ -112,12 +112,12 @@ function baseMessage(value: JsonObject): ConversationMessage | null {
 }
 
 /** Every part, or null when one of them is refused or repeats an id. */
-function partsOf(value: unknown): MessagePart[] | null {
+function partsOf(value: unknown, readCardSpec: ReadCardSpec): MessagePart[] | null {
   if (!isBoundedList(value, 64, isObject) || value.length === 0) return null
   const parts: MessagePart[] = []
   const ids = new Set<string>()
   for (const item of value) {
-    const part = normalizeMessagePart(item)
+    const part = normalizeMessagePart(item, readCardSpec)
     if (!part || ids.has(part.id)) return null
     ids.add(part.id)
     parts.push(part)
@@ -125,35 +125,27 @@ function partsOf(value: unknown): MessagePart[] | null {
   return parts
 }
 
-const invalidMessage = () => new Error('Invalid conversation message')
-
-export function normalizeMessage(value: unknown): ConversationMessage {
+/** Null without an id or a role. Whatever else cannot be read leaves a message that says so. */
+function readMessage(value: unknown, readCardSpec: ReadCardSpec): ConversationMessage | null {
   const message = isObject(value) ? baseMessage(value) : null
-  if (!message) throw invalidMessage()
-  const { schema_version, parts: receivedParts } = value as JsonObject
-  if (schema_version === undefined && receivedParts === undefined) return message
-  const parts = schema_version === 1 ? partsOf(receivedParts) : null
+  if (!message) return null
+  const { schema_version, parts: receivedParts, text } = value as JsonObject
+  if (schema_version === undefined && receivedParts === undefined && typeof text === 'string') return message
+  const parts = schema_version === 1 ? partsOf(receivedParts, readCardSpec) : null
   if (parts) return { ...message, schema_version: 1, parts }
   return { ...message, text: message.text || 'Unsupported message content.' }
 }
 
-interface NormalizedMessages {
-  messages: ConversationMessage[]
-  pending_inputs?: ConversationMessage[]
+const invalidMessage = () => new Error('Invalid conversation message')
+
+export function normalizeMessage(value: unknown, readCardSpec: ReadCardSpec): ConversationMessage {
+  const message = readMessage(value, readCardSpec)
+  if (!message) throw invalidMessage()
+  return message
 }
 
-function normalizeMessages(list: unknown): ConversationMessage[] {
+/** One message that cannot be read must not take the others with it. */
+export function normalizeMessages(list: unknown, readCardSpec: ReadCardSpec): ConversationMessage[] {
   if (!Array.isArray(list)) throw invalidMessage()
-  return list.map(normalizeMessage)
-}
-
-/** A page of a conversation with all its messages checked and its other members as they came. */
-export function normalizeTranscript<Page extends { messages: unknown; pending_inputs?: unknown }>(
-  page: Page,
-): Omit<Page, 'messages' | 'pending_inputs'> & NormalizedMessages {
-  return {
-    ...page,
-    messages: normalizeMessages(page.messages),
-    ...(page.pending_inputs !== undefined && { pending_inputs: normalizeMessages(page.pending_inputs) }),
-  } as Omit<Page, 'messages' | 'pending_inputs'> & NormalizedMessages
+  return list.map((value) => readMessage(value, readCardSpec)).filter((message) => message !== null)
 }

@@ -52,7 +52,7 @@ function useRecentThreads(agentId: string | undefined): readonly AgentThread[] {
     const { organizationId } = workspace.getShellSnapshot()
     if (agentId === undefined || organizationId === null) return
     const end = new AbortController()
-    api.conversations.threads(organizationId, agentId, mainConversation, null, end.signal).then(
+    api.conversations.threads({ organizationId, agentId, conversationId: mainConversation, signal: end.signal }).then(
       ({ threads }) => {
         if (!end.signal.aborted) setRead({ agentId, threads })
       },

@@ -28,7 +28,7 @@ export function createMessageImageFetchers(
       queryClient.fetchQuery({
         ...caching,
         queryKey: ['message-image', organizationId, agentId, conversationId, messageId, index],
-        queryFn: () => conversations.image(organizationId, agentId, conversationId, messageId, index),
+        queryFn: () => conversations.image({ organizationId, agentId, conversationId, messageId, index }),
       }),
     libraryImages: {
       organizationId,
@@ -38,9 +38,9 @@ export function createMessageImageFetchers(
         queryClient.fetchQuery({
           ...caching,
           queryKey: ['library-image', organizationId, agentId, fileId],
-          queryFn: () => sidebar.libraryImage(organizationId, agentId, fileId),
+          queryFn: () => sidebar.libraryImage({ organizationId, agentId, artifactId: fileId }),
         }),
-      fetchVideo: (fileId, signal) => sidebar.libraryVideo(organizationId, agentId, fileId, signal),
+      fetchVideo: (fileId, signal) => sidebar.libraryVideo({ organizationId, agentId, artifactId: fileId, signal }),
     },
   }
 }

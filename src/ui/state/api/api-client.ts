@@ -1,4 +1,5 @@
-import type { JsonObject } from '#shared/checks.ts'
+import { TavApiError } from '#shared/api-error.ts'
+import { filledText, object, orEmpty, orFalse, recordOf, text } from '#shared/readers.ts'
 import { createBridgeSend, type RequestBridge } from './bridge-transport.ts'
 import { createAgentsApi } from './clients/agents.ts'
 import { createAvatarsApi } from './clients/avatars.ts'
@@ -18,11 +19,37 @@ import { createSubscriptionAccountsApi } from './clients/subscription-accounts.t
 import { createThreadsApi } from './clients/threads.ts'
 import { createWorkflowsApi } from './clients/workflows.ts'
 import { createWorkspaceApi } from './clients/workspace.ts'
-import type { ActivityMarker, AgentSettings, AgentsPage, Me, RosterPage, TeamApp, TeamAppsPage } from './records.ts'
-import { createApiRequest, idempotent, inOrganization, ofAgent } from './request.ts'
+import { agentSettings, agentsPage, me, rosterPage, teamApp, teamAppsPage } from './record-readers.ts'
+import type { ActivityMarker, AgentDetail } from './records.ts'
+import {
+  type AgentCall,
+  type Call,
+  createApiRequest,
+  idempotent,
+  type OrganizationCall,
+  type PageCall,
+} from './request.ts'
+
+type SiteCall = OrganizationCall & { readonly siteId: string }
 
 export type RosterPlacement = { readonly after_id: string } | { readonly before_id: string }
 
+interface RelevanceAnswer {
+  readonly enabled: boolean
+  readonly verdicts: readonly { readonly agent_id: string; readonly at: string; readonly needs_you: boolean }[]
+}
+
+const relevanceAnswer = recordOf<RelevanceAnswer>(
+  {
+    enabled: orFalse,
+    verdicts: orEmpty(
+      recordOf<RelevanceAnswer['verdicts'][number]>({ agent_id: filledText, at: text, needs_you: orFalse }, {}),
+    ),
+  },
+  {},
+)
+
+const activityAnswer = recordOf<{ readonly agents: Record<string, ActivityMarker> }>({ agents: object }, {})
 const activityBatchSize = 200
 
 function createConversationsApi(request: ReturnType<typeof createApiRequest>) {
@@ -34,7 +61,10 @@ function createConversationsApi(request: ReturnType<typeof createApiRequest>) {
   }
 }
 
-/** Everything that the page asks of the service. It keeps nothing and tries nothing twice. */
+/**
+ * Everything that the page asks of the service. It keeps nothing and tries nothing twice. Each call takes one object,
+ * from which its path gets what it names.
+ */
 export function createApiClient(bridge: RequestBridge) {
   const request = createApiRequest(createBridgeSend(bridge))
 
@@ -54,85 +84,89 @@ export function createApiClient(bridge: RequestBridge) {
     documents: createDocumentsApi(request),
     devices: createDevicesApi(request),
     relay: createRelayApi(request, bridge),
-    localThread: (organizationId: string, agentId: string, threadId: string) =>
-      createLocalThreadApi(request, organizationId, agentId, threadId),
-    localThreadAdoption: (organizationId: string, agentId: string) =>
-      createLocalThreadAdoptionApi(request, organizationId, agentId),
+    localThread: (thread: AgentCall & { readonly threadId: string }) => createLocalThreadApi(request, thread),
+    localThreadAdoption: (agent: AgentCall) => createLocalThreadAdoptionApi(request, agent),
     client: request,
 
-    me: () => request<Me>('GET /api/v1/me', {}),
+    me: (call: Call = {}) => request('GET /api/v1/me', call, me),
 
-    roster: (organizationId: string, cursor?: string | null) =>
-      request<RosterPage>('GET /agents/page/roster', inOrganization(organizationId), { query: { cursor } }),
+    roster: ({ cursor, ...call }: OrganizationCall & PageCall) =>
+      request('GET /agents/page/roster', call, rosterPage, { query: { cursor } }),
 
-    moveInRoster: (organizationId: string, agentId: string, placement: RosterPlacement) =>
-      request.done('PATCH /agents/{id}/roster_position', ofAgent(organizationId, agentId), { body: placement }),
+    moveInRoster: ({ placement, ...call }: AgentCall & { readonly placement: RosterPlacement }) =>
+      request.done('PATCH /agents/{agentId}/roster_position', call, { body: placement }),
 
-    missionControlRelevance: (organizationId: string, agentIds: readonly string[]) =>
-      request<{
-        enabled: boolean
-        verdicts: readonly { readonly agent_id: string; readonly at: string; readonly needs_you: boolean }[]
-      }>('POST /agents/mission_control/relevance', inOrganization(organizationId), { body: { agent_ids: agentIds } }),
+    missionControlRelevance: ({ agentIds, ...call }: OrganizationCall & { readonly agentIds: readonly string[] }) =>
+      request('POST /agents/mission_control/relevance', call, relevanceAnswer, { body: { agent_ids: agentIds } }),
 
-    missionControlFeedback: (
-      organizationId: string,
-      feedback: { readonly agent_id: string; readonly at: string; readonly action: string },
-    ) => request.done('POST /agents/mission_control/feedback', inOrganization(organizationId), { body: feedback }),
+    missionControlFeedback: ({
+      feedback,
+      ...call
+    }: OrganizationCall & {
+      readonly feedback: { readonly agent_id: string; readonly at: string; readonly action: string }
+    }) => request.done('POST /agents/mission_control/feedback', call, { body: feedback }),
 
-    async activity(organizationId: string, agentIds: readonly string[]): Promise<Record<string, ActivityMarker>> {
+    async activity({
+      agentIds,
+      ...call
+    }: OrganizationCall & { readonly agentIds: readonly string[] }): Promise<Record<string, ActivityMarker>> {
       const markers: Record<string, ActivityMarker> = {}
       for (let start = 0; start < agentIds.length; start += activityBatchSize) {
         const body = { agent_ids: agentIds.slice(start, start + activityBatchSize) }
-        const answer = await request<{ agents: Record<string, ActivityMarker> }>(
-          'POST /agents/page/activity',
-          inOrganization(organizationId),
-          { body },
-        )
-        Object.assign(markers, answer.agents)
+        Object.assign(markers, (await request('POST /agents/page/activity', call, activityAnswer, { body })).agents)
       }
       return markers
     },
 
-    page: (organizationId: string, agentId?: string | null, cursor?: string | null) =>
-      request<AgentsPage>('GET /agents/page', inOrganization(organizationId), { query: { agent: agentId, cursor } }),
+    /** `known`: the last good record of the selected agent, for when its new one cannot be read. */
+    page: ({
+      agentId,
+      cursor,
+      known,
+      ...call
+    }: OrganizationCall &
+      PageCall & { readonly agentId?: string | null; readonly known?: AgentDetail | null | undefined }) =>
+      request('GET /agents/page', call, agentsPage(known), { query: { agent: agentId, cursor } }),
 
-    teamApps: (organizationId: string, cursor?: string | null) =>
-      request<TeamAppsPage>('GET /agent_sites', inOrganization(organizationId), { query: { cursor } }),
+    teamApps: ({ cursor, ...call }: OrganizationCall & PageCall) =>
+      request('GET /agent_sites', call, teamAppsPage, { query: { cursor } }),
 
-    teamApp: (organizationId: string, siteId: string) =>
-      request<TeamApp>('GET /agent_sites/{id}', ofAgent(organizationId, siteId)),
+    teamApp: (call: SiteCall) => request('GET /agent_sites/{siteId}', call, teamApp),
 
-    teamAppIcon: (organizationId: string, siteId: string) =>
-      request<Blob>('GET /agent_sites/{id}/icon', ofAgent(organizationId, siteId), { answer: 'blob' }),
+    teamAppIcon: (call: SiteCall) => request.blob('GET /agent_sites/{siteId}/icon', call),
 
-    async teamAppOpened(organizationId: string, siteId: string, view: 'frame' | 'external'): Promise<void> {
-      const { response } = await request.result('POST /agent_sites/{id}/opened', ofAgent(organizationId, siteId), {
-        headers: idempotent(crypto.randomUUID()),
-        body: { surface: 'desktop', view },
-        answer: 'text',
-      })
-      if (response.status < 200 || response.status > 299) throw new Error('Could not record the app opening')
+    async teamAppOpened({ view, ...call }: SiteCall & { readonly view: 'frame' | 'external' }): Promise<void> {
+      try {
+        await request.done('POST /agent_sites/{siteId}/opened', call, {
+          headers: idempotent(crypto.randomUUID()),
+          body: { surface: 'desktop', view },
+        })
+      } catch (error) {
+        if (error instanceof TavApiError) throw new Error('Could not record the app opening', { cause: error })
+        throw error
+      }
     },
 
-    settings: (organizationId: string, agentId: string) =>
-      request<AgentSettings>('GET /agents/{id}/orlet/settings', ofAgent(organizationId, agentId)),
+    settings: (call: AgentCall) => request('GET /agents/{agentId}/orlet/settings', call, agentSettings),
 
-    saveSettings: (organizationId: string, agentId: string, expectedVersion: string, instructions: string) =>
-      request<AgentSettings>('PATCH /agents/{id}/orlet/settings', ofAgent(organizationId, agentId), {
+    saveSettings: ({
+      expectedVersion,
+      instructions,
+      ...call
+    }: AgentCall & { readonly expectedVersion: string; readonly instructions: string }) =>
+      request('PATCH /agents/{agentId}/orlet/settings', call, agentSettings, {
         body: { expected_version: expectedVersion, instructions },
       }),
 
-    avatar: (organizationId: string, agentId: string, version: string, asset?: string) =>
-      request<Blob>('GET /agents/{id}/avatar', ofAgent(organizationId, agentId), {
-        query: { version, asset },
-        answer: 'blob',
-      }),
+    avatar: ({
+      version,
+      asset,
+      ...call
+    }: AgentCall & { readonly version: string; readonly asset?: string | undefined }) =>
+      request.blob('GET /agents/{agentId}/avatar', call, { query: { version, asset } }),
 
-    verificationRun: (organizationId: string, projectId: string, runId: string) =>
-      request<JsonObject>('GET /verification/projects/{project_id}/runs/{id}/card', {
-        ...ofAgent(organizationId, runId),
-        project_id: projectId,
-      }),
+    verificationRun: (call: OrganizationCall & { readonly projectId: string; readonly runId: string }) =>
+      request('GET /verification/projects/{projectId}/runs/{runId}/card', call, object),
   }
 }
 

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { BridgedRequest, BridgedResponse } from '#bridge/records.ts'
 import { TavApiError } from '#shared/api-error.ts'
 import { inlineImageAccept } from '#shared/inline-media.ts'
+import { anything, object } from '#shared/readers.ts'
 import { createBridgeSend, type RequestBridge } from './bridge-transport.ts'
 import { createApiRequest } from './request.ts'
 
@@ -22,20 +23,20 @@ function bridgeAnswering(response: BridgedResponse) {
   return { sent, request: createApiRequest(createBridgeSend(bridge)) }
 }
 
-const agent = { organization_id: 'org_1', id: 'agent_1' }
+const agent = { organizationId: 'org_1', agentId: 'agent_1' }
 const path = '/api/v1/organizations/org_1/agents/agent_1'
 
 test.each([
   [
-    'GET /agents/{id}',
+    'GET /agents/{agentId}',
     { query: { cursor: undefined, 'ids[]': ['a', 'b'] } },
     { method: 'GET', path: `${path}?ids%5B%5D=a&ids%5B%5D=b` },
   ],
-  ['DELETE /agents/{id}', {}, { method: 'DELETE', path, body: '' }],
-  ['POST /agents/{id}', { body: { a: 1 } }, { method: 'POST', path, body: '{"a":1}' }],
-  ['PUT /agents/{id}', { body: Uint8Array.of(1, 255) }, { method: 'PUT', path, bytes: Uint8Array.of(1, 255) }],
+  ['DELETE /agents/{agentId}', {}, { method: 'DELETE', path, body: '' }],
+  ['POST /agents/{agentId}', { body: { a: 1 } }, { method: 'POST', path, body: '{"a":1}' }],
+  ['PUT /agents/{agentId}', { body: Uint8Array.of(1, 255) }, { method: 'PUT', path, bytes: Uint8Array.of(1, 255) }],
   [
-    'POST /agents/{id}',
+    'POST /agents/{agentId}',
     { headers: { 'Idempotency-Key': 'k', 'X-Quillmar-Input-Delivery': 'durable', 'X-Quillmar-Requester-Id': 'u' } },
     {
       method: 'POST',
@@ -45,37 +46,41 @@ test.each([
     },
   ],
   [
-    'GET /agents/{id}',
+    'GET /agents/{agentId}',
     { headers: { Accept: inlineImageAccept } },
     { method: 'GET', path, headers: { Accept: inlineImageAccept } },
   ],
   [
-    'GET /agents/{id}',
+    'GET /agents/{agentId}',
     { headers: { Accept: 'text/html', 'X-Quillmar-Input-Delivery': 'soon' } },
     { method: 'GET', path },
   ],
 ] as const)('%s %o crosses as one bridged request', async (route, options, expected) => {
   const { sent, request } = bridgeAnswering(answer(204))
-  expect(await request(route, agent, options)).toBeUndefined()
+  expect(await request(route, agent, anything, options)).toBeNull()
   expect(sent).toEqual([{ ...expected, requestId: expect.any(String) }])
 })
 
 test('a refusal becomes the error that a screen shows', async () => {
   const { request } = bridgeAnswering(answer(409, '{"error":"Changed","details":["by Ines"]}'))
-  await expect(request('GET /agents/{id}', agent)).rejects.toEqual(
+  await expect(request('GET /agents/{agentId}', agent, object)).rejects.toEqual(
     new TavApiError('Changed: by Ines', { status: 409, body: { error: 'Changed', details: ['by Ines'] } }),
   )
 })
 
 test('a page that answers in place of the service fails in plain words', async () => {
   const { request } = bridgeAnswering(answer(200, '<html>'))
-  await expect(request('GET /agents/{id}', agent)).rejects.toThrow('could not be read')
+  await expect(request('GET /agents/{agentId}', agent, object)).rejects.toThrow('could not be read')
+  const { request: ask } = bridgeAnswering(answer(200, '[]'))
+  await expect(ask('GET /agents/{agentId}', agent, object)).rejects.toThrow('could not be read')
 })
 
 test('a call that gives nothing asks only for the status', async () => {
   const { request } = bridgeAnswering(answer(200, 'OK'))
-  await expect(request.done('DELETE /agents/{id}', agent)).resolves.toBeUndefined()
-  await expect(bridgeAnswering(answer(500)).request.done('DELETE /agents/{id}', agent)).rejects.toThrow(TavApiError)
+  await expect(request.done('DELETE /agents/{agentId}', agent)).resolves.toBeUndefined()
+  await expect(bridgeAnswering(answer(500)).request.done('DELETE /agents/{agentId}', agent)).rejects.toThrow(
+    TavApiError,
+  )
 })
 
 test('an aborted call is cancelled in the core and never gives the late answer', async () => {
@@ -83,13 +88,13 @@ test('an aborted call is cancelled in the core and never gives the late answer',
   const bridge = { request: vi.fn(() => running.promise), cancelRequest: vi.fn(async () => undefined) }
   const request = createApiRequest(createBridgeSend(bridge as unknown as RequestBridge))
   const abort = new AbortController()
-  const call = request('GET /agents/{id}', agent, { signal: abort.signal })
+  const call = request('GET /agents/{agentId}', { ...agent, signal: abort.signal }, object)
   await vi.waitFor(() => expect(bridge.request).toHaveBeenCalled())
   abort.abort(new Error('left'))
   running.resolve(answer(200, '{}'))
   await expect(call).rejects.toThrow('left')
   const [[{ requestId }]] = bridge.request.mock.calls as unknown as [[BridgedRequest]]
   expect(bridge.cancelRequest.mock.calls).toEqual([[requestId]])
-  await expect(request('GET /agents/{id}', agent, { signal: abort.signal })).rejects.toThrow('left')
+  await expect(request('GET /agents/{agentId}', { ...agent, signal: abort.signal }, object)).rejects.toThrow('left')
   expect(bridge.request).toHaveBeenCalledTimes(1)
 })

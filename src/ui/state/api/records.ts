@@ -25,7 +25,7 @@ export interface AgentSummary {
   readonly provisioning?: { readonly status: string; readonly error?: string | null } | null
   readonly preview?: { readonly text?: string | null } | null
   readonly preview_received_at?: string | null
-  readonly visibility?: 'private' | 'team'
+  readonly visibility?: 'private' | 'organization'
   readonly has_unread_updates?: boolean
   readonly attention?: AgentAttention | null
   readonly last_reply_at?: string | null
@@ -46,9 +46,15 @@ export interface CursorPage {
   readonly pagination?: { readonly next?: string | null } | null
 }
 
+/** One place of the roster. Of an agent whose record cannot be read, at most the id is known. */
+export interface RosterEntry {
+  readonly id: string | null
+  readonly agent: AgentSummary | null
+}
+
 export interface RosterPage extends CursorPage {
-  readonly pinned_agent?: AgentSummary | null
-  readonly agents: readonly AgentSummary[]
+  readonly pinned_agent?: RosterEntry | null
+  readonly agents: readonly RosterEntry[]
 }
 
 export interface ModelChoice {
@@ -216,4 +222,39 @@ export interface DeviceControlOperation {
   readonly id: string
   readonly state: string
   readonly [member: string]: unknown
+}
+
+export interface OperationAnswer {
+  readonly operation: DeviceControlOperation
+}
+
+/** A workflow that an agent proposes in a conversation. */
+export interface WorkflowProposal {
+  readonly id: string
+  /** The version that the person sees; changes name it. */
+  readonly digest: string
+  readonly base_digest?: string | null
+  readonly path: string
+  readonly name?: string | null
+  readonly definition: JsonObject
+  readonly pipeline_checkpoints?: JsonObject
+  readonly pipeline_commands?: JsonObject
+  readonly native_rows?: readonly JsonObject[] | null
+  readonly starts?: (JsonObject & { readonly on?: boolean }) | null
+  readonly saved?: { readonly at: string; readonly by: { readonly kind: string; readonly name: string } } | null
+  readonly can_save?: boolean
+  readonly can_manage?: boolean
+  readonly can_set_trigger?: boolean
+  readonly can_revise?: boolean
+  readonly trigger_error?: string | null
+  readonly error?: string | null
+  readonly stale?: boolean
+  readonly runs_on_earlier_version?: number
+  readonly agent_steps?: {
+    readonly model: string | null
+    readonly reasoning: string | null
+    readonly reasoning_mixed?: boolean
+  } | null
+  readonly model_choices?: readonly JsonObject[]
+  readonly reasoning_choices?: readonly string[]
 }

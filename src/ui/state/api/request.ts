@@ -1,36 +1,87 @@
 import { type ApiResult, assertApiOk, unwrapApiResult } from '#shared/api-error.ts'
-import { callService, type SendRequest, type ServiceCall, type ServiceMethod } from '#shared/service-call.ts'
+import type { Reader } from '#shared/readers.ts'
+import {
+  callService,
+  type SendRequest,
+  type ServiceCall,
+  type ServiceMethod,
+  unreadableAnswer,
+} from '#shared/service-call.ts'
 
-type CallOptions = Pick<ServiceCall, 'query' | 'headers' | 'body' | 'answer'> & {
+export interface Call {
   readonly signal?: AbortSignal | undefined
 }
 
+export interface OrganizationCall extends Call {
+  readonly organizationId: string
+}
+
+export interface AgentCall extends OrganizationCall {
+  readonly agentId: string
+}
+
+export interface ConversationCall extends AgentCall {
+  readonly conversationId: string
+}
+
+/** Part of a list: the one that the cursor names, else the first. */
+export interface PageCall {
+  readonly cursor?: string | null | undefined
+}
+
+type NamesIn<Path extends string> = Path extends `${string}{${infer Name}}${infer Rest}` ? Name | NamesIn<Rest> : never
+
+/** What the braces of a path ask for. A call may hold more than that. */
+type CallOf<Path extends string> = Call & {
+  readonly [Name in NamesIn<Path>]: string | number
+} & (Path extends `/api/${string}` ? unknown : Pick<OrganizationCall, 'organizationId'>)
+
+type Content = Pick<ServiceCall, 'query' | 'headers' | 'body'>
+
+type Ask<Answer> = <Path extends string>(
+  route: `${ServiceMethod} ${Path}`,
+  call: CallOf<Path>,
+  content?: Content,
+) => Promise<Answer>
+
 export interface ApiRequest {
-  /** Gives the answer of a success and throws a `TavApiError` for anything else. */
-  <T>(route: `${ServiceMethod} /${string}`, params: ServiceCall['params'], options?: CallOptions): Promise<T>
+  /** Gives the checked answer of a success, and throws a `TavApiError` for anything else. */
+  <T, Path extends string>(
+    route: `${ServiceMethod} ${Path}`,
+    call: CallOf<Path>,
+    read: Reader<T>,
+    content?: Content,
+  ): Promise<T>
   /** For a call that gives nothing: only the status counts, not what the body says. */
-  done(route: `${ServiceMethod} /${string}`, params: ServiceCall['params'], options?: CallOptions): Promise<void>
-  /** The same call with its status and headers, also for a failure. */
-  result<T>(
-    route: `${ServiceMethod} /${string}`,
-    params: ServiceCall['params'],
-    options?: CallOptions,
-  ): Promise<ApiResult<T>>
+  readonly done: Ask<void>
+  readonly blob: Ask<Blob>
+  readonly text: Ask<string>
+  /** The bytes as they come, with the head of the answer, also for a failure. */
+  readonly stream: Ask<ApiResult<ReadableStream<Uint8Array<ArrayBuffer>> | null>>
 }
 
 export function createApiRequest(send: SendRequest): ApiRequest {
-  const result: ApiRequest['result'] = (route, params = {}, { signal, ...options } = {}) => {
+  const ask = <T>(route: string, call: Call, content: Content | undefined, answer: ServiceCall['answer'] = 'json') => {
     const [method, path] = route.split(' ') as [ServiceMethod, string]
-    return callService(send, { method, path, params, ...options, ...(signal && { signal }) })
+    const { signal } = call
+    return callService<T>(send, { method, path, params: call, ...content, answer, ...(signal && { signal }) })
   }
-  const request = async <T>(...call: Parameters<ApiRequest['result']>) => unwrapApiResult(await result<T>(...call))
-  const done: ApiRequest['done'] = async (route, params, options) =>
-    assertApiOk(await result(route, params, { ...options, answer: 'text' }))
-  return Object.assign(request, { done, result }) as ApiRequest
+
+  async function request<T>(route: string, call: Call, read: Reader<T>, content?: Content): Promise<T> {
+    const answer = read(unwrapApiResult(await ask(route, call, content)))
+    if (answer === undefined) throw unreadableAnswer()
+    return answer
+  }
+
+  return Object.assign(request, {
+    done: async (route: string, call: Call, content?: Content) => assertApiOk(await ask(route, call, content, 'text')),
+    blob: async (route: string, call: Call, content?: Content) =>
+      unwrapApiResult(await ask<Blob>(route, call, content, 'blob')),
+    text: async (route: string, call: Call, content?: Content) =>
+      unwrapApiResult(await ask<string>(route, call, content, 'text')),
+    stream: (route: string, call: Call, content?: Content) =>
+      ask<ReadableStream<Uint8Array<ArrayBuffer>> | null>(route, call, content, 'stream'),
+  }) as ApiRequest
 }
-
-export const inOrganization = (organizationId: string) => ({ organization_id: organizationId })
-
-export const ofAgent = (organizationId: string, agentId: string) => ({ organization_id: organizationId, id: agentId })
 
 export const idempotent = (key: string) => ({ 'Idempotency-Key': key })

@@ -1,24 +1,34 @@
+import { agentDetail, agentSettings } from '../api/record-readers.ts'
 import type { AgentDetail, AgentSettings } from '../api/records.ts'
 import type { CacheContext } from './context.ts'
+import { lastGoodAgent } from './known-agents.ts'
 import type { LocalRows } from './local-collections.ts'
 import { readAgentPage } from './pages.ts'
+import { valueRow } from './row-readers.ts'
 import { createServerRows, type ServerRows, withRow } from './server-collection.ts'
-import type { PageRow, ValueRow } from './rows.ts'
+import type { AgentRow, PageRow, ValueRow } from './rows.ts'
+import type { RowCollection } from './types.ts'
 
 export function createAgentDetail(
   context: CacheContext,
   agentId: string,
   pages: LocalRows<PageRow>,
+  agents: RowCollection<AgentRow>,
 ): ServerRows<AgentDetail> {
   const { api, organizationId } = context
   return createServerRows<AgentDetail>(context, {
     id: `detail:${agentId}`,
     queryKey: ['agent', organizationId, agentId],
-    version: 1,
+    stored: { version: 1, read: agentDetail },
     staleTime: 30_000,
     async load() {
       const isCurrent = context.guard(agentId)
-      const page = await readAgentPage(api, organizationId, agentId)
+      const page = await readAgentPage(
+        api,
+        organizationId,
+        agentId,
+        lastGoodAgent({ pages: pages.collection, agents }, agentId),
+      )
       await pages.save({ id: agentId, value: page }, isCurrent)
       return isCurrent() && page.selected_agent ? [page.selected_agent] : []
     },
@@ -33,11 +43,11 @@ export function createAgentSettings(context: CacheContext, agentId: string): Ser
   const settings = createServerRows<SettingsRow>(context, {
     id: `settings:${agentId}`,
     queryKey: ['agent-settings', organizationId, agentId],
-    version: 1,
+    stored: { version: 1, read: valueRow(agentSettings) },
     refetchInterval: 30_000,
     async load() {
       const isCurrent = context.guard(agentId)
-      const value = await api.settings(organizationId, agentId)
+      const value = await api.settings({ organizationId, agentId })
       return isCurrent() ? [{ id: agentId, value }] : []
     },
     async onUpdate({ transaction }) {
@@ -47,7 +57,8 @@ export function createAgentSettings(context: CacheContext, agentId: string): Ser
         const { expectedVersion = before.version } = (metadata ?? {}) as { expectedVersion?: unknown }
         if (typeof expectedVersion !== 'string') throw new Error('Invalid settings mutation version')
         const isCurrent = context.guard(agentId)
-        const value = await api.saveSettings(organizationId, agentId, expectedVersion, modified.value.instructions)
+        const { instructions } = modified.value
+        const value = await api.saveSettings({ organizationId, agentId, expectedVersion, instructions })
         if (!isCurrent()) throw new Error('Agent access changed')
         settings.write(withRow({ id: agentId, value }))
       }

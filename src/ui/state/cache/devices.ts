@@ -1,11 +1,24 @@
 import { isApiStatus } from '#shared/api-error.ts'
+import { listOf, nullOr, orFalse, recordOf } from '#shared/readers.ts'
 import { mergeById } from '../api/merge-by-id.ts'
+import { device, deviceGrant, listedRecord } from '../api/record-readers.ts'
 import type { Device } from '../api/records.ts'
 import type { CacheContext } from './context.ts'
 import { readPages, whenRefused } from './pages.ts'
+import { valueRow } from './row-readers.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
 import type { DeviceGrantsPage, ValueRow } from './rows.ts'
 import type { DeviceGrants, DeviceRegistry } from './types.ts'
+
+const grantsPage = recordOf<DeviceGrantsPage>(
+  {
+    grants: listOf(deviceGrant),
+    active_grants: listOf(deviceGrant),
+    agent_choices: listOf(listedRecord),
+    all_agents_access: orFalse,
+  },
+  {},
+)
 
 const noAccess = [403, 404]
 
@@ -40,11 +53,11 @@ export function createDeviceRegistry(context: CacheContext): DeviceRegistry {
   const registry: ServerRows<RegistryRow> = createServerRows<RegistryRow>(context, {
     id: 'device-registry',
     queryKey: ['device-registry', organizationId],
-    version: 4,
+    stored: { version: 4, read: valueRow(nullOr(listOf(device))) },
     refetchInterval: 30_000,
     async load() {
       const devices = await whenRefused(noAccess, null, async () => {
-        const read = (cursor?: string) => api.devices.list(organizationId, cursor)
+        const read = (cursor?: string) => api.devices.list({ organizationId, cursor })
         const { pages } = await readPages('Device', read, (page) => page.next_cursor)
         return mergeById(...pages.map((page) => page.devices))
       })
@@ -73,47 +86,47 @@ export function createDeviceRegistry(context: CacheContext): DeviceRegistry {
     collection: registry.collection,
 
     async controlSpawnPolicy(deviceId, policy) {
-      const { device } = await call(() => api.devices.controlSpawnPolicy(organizationId, deviceId, policy))
+      const { device } = await call(() => api.devices.controlSpawnPolicy({ organizationId, deviceId, body: policy }))
       if (!device.control_spawn_policy) throw new Error('The computer session settings are unavailable')
       takePolicy(device, 'control_spawn_policy')
     },
 
     async controlDeliveryPolicy(deviceId, policy) {
-      const { device } = await call(() => api.devices.controlDeliveryPolicy(organizationId, deviceId, policy))
+      const { device } = await call(() => api.devices.controlDeliveryPolicy({ organizationId, deviceId, body: policy }))
       if (!device.control_delivery_policy) throw new Error('The computer message settings are unavailable')
       takePolicy(device, 'control_delivery_policy')
     },
 
     async projectVisibility(deviceId, value) {
-      const { device } = await call(() => api.devices.projectVisibility(organizationId, deviceId, value))
+      const { device } = await call(() => api.devices.projectVisibility({ organizationId, deviceId, body: value }))
       takePolicy(device, 'project_visibility')
     },
 
     async userBrowserAccess(deviceId, access) {
-      const { device } = await call(() => api.devices.userBrowserAccess(organizationId, deviceId, access))
+      const { device } = await call(() => api.devices.userBrowserAccess({ organizationId, deviceId, access }))
       change(device.id, (stored) => ({ ...stored, user_browser_access: device.user_browser_access }))
     },
 
     async rename(deviceId, name) {
-      const { device } = await call(() => api.devices.rename(organizationId, deviceId, name))
+      const { device } = await call(() => api.devices.rename({ organizationId, deviceId, name }))
       change(device.id, (stored) => ({ ...stored, ...(device.name !== undefined && { name: device.name }) }))
     },
 
     controlMessages: (deviceId, cursor, signal) =>
-      call(() => api.devices.controlMessages(organizationId, deviceId, cursor, signal)),
+      call(() => api.devices.controlMessages({ organizationId, deviceId, cursor, signal })),
 
     async scheduledCheckIns(deviceId, enabled) {
-      await call(() => api.devices.scheduledCheckIns(organizationId, deviceId, enabled))
+      await call(() => api.devices.scheduledCheckIns({ organizationId, deviceId, enabled }))
       await registry.refetch()
     },
 
     async retryControl(deviceId) {
-      await call(() => api.devices.retryControl(organizationId, deviceId))
+      await call(() => api.devices.retryControl({ organizationId, deviceId }))
       await registry.refetch()
     },
 
     async remove(deviceId) {
-      await call(() => api.devices.revoke(organizationId, deviceId))
+      await call(() => api.devices.revoke({ organizationId, deviceId }))
       await registry.refetch()
     },
   }
@@ -127,15 +140,11 @@ export function createDeviceGrants(context: CacheContext, deviceId: string): Dev
   const grants = createServerRows<ValueRow<DeviceGrantsPage | null>>(context, {
     id: `device-grants:${deviceId}`,
     queryKey: ['device-grants', organizationId, deviceId],
-    version: 3,
+    stored: { version: 3, read: valueRow(nullOr(grantsPage)) },
     refetchInterval: 30_000,
     async load() {
       const value = await whenRefused(noAccess, null, async () => {
-        const read = async (cursor?: string) => {
-          const page = await api.devices.grants(organizationId, deviceId, cursor)
-          if (Array.isArray(page.agent_choices) && Array.isArray(page.active_grants)) return page
-          throw new Error('Incomplete device permission response')
-        }
+        const read = (cursor?: string) => api.devices.grants({ organizationId, deviceId, cursor })
         const { pages, first } = await readPages('Grant', read, (page) => page.next_cursor)
         return {
           grants: mergeById(...pages.map((page) => page.grants)),
@@ -164,12 +173,12 @@ export function createDeviceGrants(context: CacheContext, deviceId: string): Dev
     refresh: () => call(grants.refetch),
     save: (grant, existing) =>
       change(() => {
-        if (!existing) return api.devices.grant(organizationId, deviceId, grant)
+        if (!existing) return api.devices.grant({ organizationId, deviceId, body: grant })
         const { id, revision } = existing
         const { capabilities } = grant
-        return api.devices.reviseGrant(organizationId, deviceId, id, { revision, capabilities })
+        return api.devices.reviseGrant({ organizationId, deviceId, grantId: id, body: { revision, capabilities } })
       }),
-    setAllAgentsAccess: (enabled) => change(() => api.devices.allAgentsAccess(organizationId, deviceId, enabled)),
-    revoke: (grant) => change(() => api.devices.revokeGrant(organizationId, deviceId, grant.id)),
+    setAllAgentsAccess: (enabled) => change(() => api.devices.allAgentsAccess({ organizationId, deviceId, enabled })),
+    revoke: (grant) => change(() => api.devices.revokeGrant({ organizationId, deviceId, grantId: grant.id })),
   }
 }

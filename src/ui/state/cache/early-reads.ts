@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
 import type { SessionSnapshot } from '#bridge/records.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
+import { type CrashMark, withoutView } from './crash-mark.ts'
 import { agentsTable, localTables, openLastView, schemaVersion } from './local-tables.ts'
 import { createCacheBridgePersistence } from './persistence.ts'
 import type { Row } from './rows.ts'
@@ -14,11 +15,21 @@ export interface EarlyReads {
 }
 
 /** Reads what the last view needs while most of the page's code is still on its way. */
-export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'onSession' | 'cacheRequest'>): EarlyReads {
+export function createEarlyReads(
+  bridge: Pick<DesktopBridge, 'status' | 'onSession' | 'cacheRequest'>,
+  mark?: Pick<CrashMark, 'isSet' | 'viewBegins'>,
+): EarlyReads {
   // Only the page writes to the cache, and it does so through what is given out below. Until then nothing goes stale.
   const reads = new Map<string, Promise<readonly Row[]>>()
   /** Whoever opens the first cache gets what was read. Later ones read for themselves. */
   let isGivenOut = false
+
+  let early: { readonly scopeKey: string; readonly stored: CachePersistence } | undefined
+
+  function open(scopeKey: string): CachePersistence {
+    const stored = createCacheBridgePersistence(bridge, scopeKey)
+    return mark?.isSet() ? withoutView(stored) : stored
+  }
 
   let latestSession = bridge.status()
   // For as long as the page is there.
@@ -34,7 +45,9 @@ export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'onSessi
     const session = await latestSession
     if (session.state !== 'signed_in' || session.organizationId === null) return
     const scopeKey = cacheScopeKey(session.userId, session.organizationId)
-    const stored = createCacheBridgePersistence(bridge, scopeKey)
+    const stored = open(scopeKey)
+    early = { scopeKey, stored }
+    mark?.viewBegins()
     await openLastView((table, ids) => {
       const [id, mode] = table === 'agents' ? agentsTable : localTables[table]
       const rows = stored.load(id, schemaVersion, mode, ids)
@@ -48,9 +61,9 @@ export function createEarlyReads(bridge: Pick<DesktopBridge, 'status' | 'onSessi
   return {
     status: () => latestSession.catch(bridge.status),
     persistence(scopeKey) {
-      const stored = createCacheBridgePersistence(bridge, scopeKey)
-      if (isGivenOut) return stored
+      if (isGivenOut) return open(scopeKey)
       isGivenOut = true
+      const stored = early?.scopeKey === scopeKey ? early.stored : open(scopeKey)
       return {
         ...stored,
         load(...load) {

@@ -1,9 +1,12 @@
+import { filledText, recordOf, text } from '#shared/readers.ts'
 import type { CacheContext } from './context.ts'
 import type { LocalCollections } from './local-collections.ts'
 import { whenRefused } from './pages.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
 import type { ImageRow } from './rows.ts'
 import type { AvatarCache } from './types.ts'
+
+const imageRow = recordOf<ImageRow>({ id: text, url: filledText }, {})
 
 const digestPattern = /^[0-9a-f]{64}$/
 
@@ -26,7 +29,7 @@ export function createAvatars(context: CacheContext, keys: LocalCollections['ava
     return createServerRows<ImageRow>(context, {
       id,
       queryKey: ['avatar', organizationId, agentId, digest, variant ?? 'image'],
-      version: 1,
+      stored: { version: 1, read: imageRow },
       staleTime: Infinity,
       async load() {
         const isCurrent = context.guard(agentId)
@@ -35,7 +38,7 @@ export function createAvatars(context: CacheContext, keys: LocalCollections['ava
         await keys.save({ id, agentId }, isCurrent)
         if (!isCurrent()) return []
         const url = await whenRefused([401, 403, 404], null, async () =>
-          avatarAddress(await api.avatar(organizationId, agentId, digest, variant), digest),
+          avatarAddress(await api.avatar({ organizationId, agentId, version: digest, asset: variant }), digest),
         )
         return url !== null && isCurrent() ? [{ id: 'image', url }] : []
       },

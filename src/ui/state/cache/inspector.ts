@@ -1,9 +1,12 @@
+import { nullOr, type Reader } from '#shared/readers.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { loadAppConnections } from '../api/clients/integrations.ts'
 import { mergeById } from '../api/merge-by-id.ts'
+import { appConnectionsPage, libraryPage, repositoriesValue, routinesPage, skillsValue } from '../api/record-readers.ts'
 import type { AppConnectionsPage, LibraryPage, RepositoriesValue, RoutinesPage, SkillsValue } from '../api/records.ts'
 import type { CacheContext } from './context.ts'
 import { readPages } from './pages.ts'
+import { valueRow } from './row-readers.ts'
 import { createServerRows, withRow } from './server-collection.ts'
 import type { ValueRow } from './rows.ts'
 import type { Inspector } from './types.ts'
@@ -16,16 +19,16 @@ export interface InspectorRows extends Inspector {
 export function createInspector(context: CacheContext, agentId: string): InspectorRows {
   const { api, organizationId } = context
 
-  function list<T>(name: string, read: () => Promise<T>) {
+  function list<T>(name: string, value: Reader<T>, read: () => Promise<T>) {
     const rows = createServerRows<ValueRow<T>>(context, {
       id: `${name}:${agentId}`,
       queryKey: [name, organizationId, agentId],
-      version: 1,
+      stored: { version: 1, read: valueRow(value) },
       refetchInterval: 30_000,
       async load() {
         const isCurrent = context.guard(agentId)
-        const value = await read()
-        return isCurrent() ? [{ id: agentId, value }] : []
+        const answer = await read()
+        return isCurrent() ? [{ id: agentId, value: answer }] : []
       },
     })
     return {
@@ -35,21 +38,23 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
     }
   }
 
-  const library = list<LibraryPage>('library', async () => {
-    const read = (cursor?: string) => api.sidebar.library(organizationId, agentId, cursor)
+  const library = list<LibraryPage>('library', libraryPage, async () => {
+    const read = (cursor?: string) => api.sidebar.library({ organizationId, agentId, cursor })
     const { pages, last } = await readPages('Library', read, (page) => page.pagination?.next)
     return { ...last, items: mergeById(...pages.map((page) => page.items)) }
   })
-  const routines = list<RoutinesPage>('routines', async () => {
-    const read = (cursor?: string) => api.sidebar.routines(organizationId, agentId, cursor)
+  const routines = list<RoutinesPage>('routines', routinesPage, async () => {
+    const read = (cursor?: string) => api.sidebar.routines({ organizationId, agentId, cursor })
     const { pages, last } = await readPages('Routine', read, (page) => page.next_cursor)
     return { ...last, routines: mergeById(...pages.map((page) => page.routines)) }
   })
-  const integrations = list<AppConnectionsPage | null>('integrations', () =>
-    loadAppConnections(api.integrations, organizationId, agentId),
+  const integrations = list<AppConnectionsPage | null>('integrations', nullOr(appConnectionsPage), () =>
+    loadAppConnections(api.integrations, { organizationId, agentId }),
   )
-  const skills = list<SkillsValue>('skills', () => api.sidebar.skills(organizationId, agentId))
-  const repositories = list<RepositoriesValue>('repositories', () => api.repositories.read(organizationId, agentId))
+  const skills = list<SkillsValue>('skills', skillsValue, () => api.sidebar.skills({ organizationId, agentId }))
+  const repositories = list<RepositoriesValue>('repositories', repositoriesValue, () =>
+    api.repositories.read({ organizationId, agentId }),
+  )
   const lists = [library, routines, integrations, skills, repositories]
 
   const routineChanges = createSerialQueue()
@@ -91,7 +96,9 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
     async readRepositories(search, signal) {
       const { check } = availability(signal)
       check()
-      const value = await api.repositories.read(organizationId, agentId, search ?? '', signal).finally(check)
+      const value = await api.repositories
+        .read({ organizationId, agentId, search: search ?? '', signal })
+        .finally(check)
       if (!search) repositories.set(value)
       return value
     },
@@ -100,7 +107,7 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
       if (!repositories.value()?.can_manage) throw new Error('Repository access cannot be changed.')
       const { check } = availability(signal)
       check()
-      const value = await api.repositories.save(organizationId, agentId, change, signal).finally(check)
+      const value = await api.repositories.save({ organizationId, agentId, body: change, signal }).finally(check)
       repositories.set(value)
       return value
     },
@@ -113,7 +120,7 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
       }
       const { isAvailable } = availability(signal)
       const generation = connection.generation!
-      await api.integrations.setEnabled(organizationId, agentId, connectionId, enabled, generation, signal)
+      await api.integrations.setEnabled({ organizationId, agentId, connectionId, enabled, generation, signal })
       if (!isAvailable()) return
       await integrations.refetch().catch((cause: unknown) => {
         throw new Error('App access was saved, but the list could not be updated.', { cause })
@@ -126,21 +133,21 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
       if (!value?.can_manage || !skill?.can_configure) throw new Error('This skill cannot be changed.')
       const { isAvailable } = availability(signal)
       const change = { name, enabled, version: value.version }
-      const saved = await api.sidebar.updateSkill(organizationId, agentId, change, signal)
+      const saved = await api.sidebar.updateSkill({ organizationId, agentId, body: change, signal })
       if (isAvailable()) skills.set(saved)
     },
 
     async loadLibrary(cursor) {
       if (!cursor) return library.refetch()
       const isCurrent = context.guard(agentId)
-      const [page] = await Promise.all([api.sidebar.library(organizationId, agentId, cursor), library.restored()])
+      const [page] = await Promise.all([api.sidebar.library({ organizationId, agentId, cursor }), library.restored()])
       if (isCurrent()) library.set({ ...page, items: mergeById(library.value()?.items ?? [], page.items) })
     },
 
     async loadRoutines(cursor) {
       if (!cursor) return routines.refetch()
       const isCurrent = context.guard(agentId)
-      const [page] = await Promise.all([api.sidebar.routines(organizationId, agentId, cursor), routines.restored()])
+      const [page] = await Promise.all([api.sidebar.routines({ organizationId, agentId, cursor }), routines.restored()])
       if (isCurrent()) routines.set({ ...page, routines: mergeById(routines.value()?.routines ?? [], page.routines) })
     },
 

@@ -1,8 +1,10 @@
 import { BasicIndex, type Collection, createCollection } from '@tanstack/db'
 import type { CacheMode } from '#shared/cache-protocol.ts'
+import type { Reader } from '#shared/readers.ts'
 import type { Me } from '../api/records.ts'
 import type { CacheContext } from './context.ts'
 import { type LocalTable, localTables, schemaVersion } from './local-tables.ts'
+import { localRowReaders } from './row-readers.ts'
 import {
   applyChanges,
   byId,
@@ -39,6 +41,7 @@ function createLocalRows<T extends Rows.Row>(
   { persistence, isDisposed, onDispose }: CacheContext,
   id: string,
   mode: CacheMode,
+  readRow: Reader<T>,
   keepsUnstored: boolean,
 ): LocalRows<T> {
   let run: SyncRun<T> | undefined
@@ -46,6 +49,11 @@ function createLocalRows<T extends Rows.Row>(
   let stored: Map<string, T> = new Map()
   /** Some rows are shown, and the others not yet asked for. */
   let isPartial = false
+
+  async function readStored(ids?: readonly string[]): Promise<ReadonlyMap<string, T>> {
+    const rows = (await persistence?.load(id, schemaVersion, mode, ids)) ?? []
+    return byId(rows.map((row) => readRow(row)).filter((row) => row !== undefined))
+  }
 
   const show = (changes: RowChanges<T>) => {
     if (!run) return
@@ -55,10 +63,10 @@ function createLocalRows<T extends Rows.Row>(
 
   async function load(current: SyncRun<T>): Promise<void> {
     try {
-      const rows = ((await persistence?.load(id, schemaVersion, mode)) ?? []) as readonly T[]
+      const rows = await readStored()
       if (run !== current) return
       // Rows that were opened before stay the same to whoever compares them.
-      stored = new Map([...byId(rows), ...shown])
+      stored = new Map([...rows, ...shown])
       show(changesBetween(shown, stored))
       current.markReady()
     } catch (error) {
@@ -129,8 +137,8 @@ function createLocalRows<T extends Rows.Row>(
       collection.startSyncImmediate()
       const current = run
       // What cannot be read here fails again in `ready`, which reports it.
-      const rows = (await persistence?.load(id, schemaVersion, mode, ids).catch(() => [])) ?? []
-      if (run === current && !collection.isReady()) show(byId(rows as readonly T[]))
+      const rows = await readStored(ids).catch(() => new Map<string, T>())
+      if (run === current && !collection.isReady()) show(rows)
     },
     removeWhere,
     remove: (...ids) => removeWhere((row) => ids.includes(row.id)),
@@ -141,15 +149,6 @@ function createLocalRows<T extends Rows.Row>(
       await change(new Map([[row.id, { ...shown.get(row.id), ...plainRow(row) } as T]]))
     },
   }
-}
-
-interface ComputeViewRow extends Rows.Row {
-  readonly creation?: object | null
-  readonly choices?: object | null
-}
-
-interface AvatarKeyRow extends Rows.Row {
-  readonly agentId: string
 }
 
 interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
@@ -164,22 +163,23 @@ interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
   workspaces: Rows.WorkspaceViewRow
   activityThreads: Rows.ActivityThreadsRow
   activityPullRequests: Rows.ActivityPullRequestsRow
-  computeViews: ComputeViewRow
+  computeViews: Rows.ComputeViewRow
   instructionsDrafts: Rows.InstructionsDraftRow
   storeDrafts: Rows.ValueRow<unknown>
   panelWidths: Rows.PanelWidthsRow
   browserRecents: Rows.BrowserRecentsRow
   remoteBrowserTabs: Rows.RemoteBrowserTabsRow
-  avatarKeys: AvatarKeyRow
+  avatarKeys: Rows.AvatarKeyRow
 }
 
 export type LocalCollections = { readonly [Name in keyof LocalRowTypes]: LocalRows<LocalRowTypes[Name]> }
 
 export function createLocalCollections(context: CacheContext): LocalCollections {
-  const made = Object.entries(localTables).map(([name, [id, mode]]) => [
-    name,
+  const make = <Name extends LocalTable>(name: Name) => {
+    const [id, mode] = localTables[name]
+    const readRow = localRowReaders[name] as Reader<Rows.Row>
     // What the person has written must not vanish because the disk is full.
-    createLocalRows(context, id, mode, name === 'drafts'),
-  ])
-  return Object.fromEntries(made) as LocalCollections
+    return [name, createLocalRows(context, id, mode, readRow, name === 'drafts')]
+  }
+  return Object.fromEntries((Object.keys(localTables) as LocalTable[]).map(make)) as LocalCollections
 }

@@ -1,5 +1,6 @@
 import type { CacheMode } from '#shared/cache-protocol.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
+import { filledText, or, orNull, recordOf, text } from '#shared/readers.ts'
 import type { Row, SelectionRow } from './rows.ts'
 
 export const schemaVersion = 1
@@ -33,13 +34,19 @@ export const agentsTable = ['agents', 'sync-present'] as const
 /** The cached page without an agent, and the query that reads it. */
 export const rosterPage = 'roster'
 
+/** Checked here, because the first reads already follow the selection. */
+export const selectionRow = recordOf<SelectionRow>(
+  { id: text, agentId: orNull(filledText), conversationId: or(filledText, mainConversation) },
+  { draftId: text },
+)
+
 type Open = (table: LocalTable | 'agents', ids?: readonly string[]) => Promise<readonly Row[]>
 
 const notOpenedWhole: readonly string[] = ['pages', 'conversations', 'selections', 'avatarKeys']
 
 /** Of pages and conversations, which grow with every agent, only those that the person saw last. */
 async function openShown(open: Open): Promise<void> {
-  const selections = (await open('selections')) as readonly SelectionRow[]
+  const selections = (await open('selections')).map(selectionRow).filter((row) => row !== undefined)
   const agentId = selections.find(({ id }) => id === 'workspace')?.agentId
   const conversationId = selections.find(({ id }) => id === agentId)?.conversationId ?? mainConversation
   await Promise.all([

@@ -1,7 +1,7 @@
 import { isApiStatus } from '#shared/api-error.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
 import type { ApiClient } from '../api/api-client.ts'
-import type { AgentsPage } from '../api/records.ts'
+import type { AgentDetail, AgentsPage } from '../api/records.ts'
 
 /** Every page of a list in order. The last one tells the state of the whole. */
 export async function readPages<P>(
@@ -32,13 +32,15 @@ export async function whenRefused<T, F>(
 
 /**
  * The agents page of one agent. It also lists the other agents, which the roster keeps: one of them tells that there are
- * any. With all of them, the pages of a large organization would fill the cache.
+ * any. With all of them, the pages of a large organization would fill the cache. `known` stands in for a record that
+ * cannot be read.
  */
 export async function readAgentPage(
   api: Pick<ApiClient, 'page'>,
   organizationId: string,
   agentId: string | null,
+  known: AgentDetail | null,
 ): Promise<AgentsPage> {
-  const page = await api.page(organizationId, agentId)
+  const page = await api.page({ organizationId, agentId, known })
   return { ...page, agents: page.agents.slice(0, 1) }
 }

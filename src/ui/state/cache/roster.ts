@@ -6,8 +6,10 @@ import type { RosterPlacement } from '../api/api-client.ts'
 import type { CacheContext } from './context.ts'
 import { followRows } from './follow-rows.ts'
 import type { LocalRows } from './local-collections.ts'
+import { keepKnownAgents } from './known-agents.ts'
 import { reorderRoster } from './roster-moves.ts'
 import { createRosterRows } from './roster-rows.ts'
+import { agentRow } from './row-readers.ts'
 import { createServerRows, type ServerRows } from './server-collection.ts'
 import type { ActivityRow, AgentRow, RosterRow } from './rows.ts'
 import type { RowCollection } from './types.ts'
@@ -23,19 +25,19 @@ export interface Roster {
 export function createRoster(context: CacheContext, activity: LocalRows<ActivityRow>): Roster {
   const { api, organizationId } = context
 
-  const agents = createServerRows<AgentRow>(context, {
+  const agents: ServerRows<AgentRow> = createServerRows<AgentRow>(context, {
     id: 'agents',
     queryKey: ['agents', organizationId],
-    version: 1,
+    stored: { version: 1, read: agentRow },
     refetchInterval: 30_000,
     staleTime: 30_000,
     async load() {
       const listed = await readAllPages('Agent', async (cursor) => {
-        const page = await api.roster(organizationId, cursor)
+        const page = await api.roster({ organizationId, cursor })
         const pinned = cursor === undefined && page.pinned_agent ? [page.pinned_agent] : []
         return { items: [...pinned, ...page.agents], next: page.pagination?.next }
       })
-      return listed.map((value, position) => ({
+      return keepKnownAgents(listed, agents.rows()).map((value, position) => ({
         id: value.id,
         value,
         position,
@@ -92,7 +94,9 @@ export function createRoster(context: CacheContext, activity: LocalRows<Activity
     async moveAgent(agentId, placement) {
       showMove(agentId, placement)
       pending++
-      const [call] = await Promise.allSettled([calls.run(() => api.moveInRoster(organizationId, agentId, placement))])
+      const [call] = await Promise.allSettled([
+        calls.run(() => api.moveInRoster({ organizationId, agentId, placement })),
+      ])
       pending--
       const [reload] = await Promise.allSettled([pending === 0 ? settleOrder() : undefined])
       if (call.status === 'rejected') throw call.reason

@@ -101,6 +101,17 @@ export interface CreationDraftRow extends Row {
   readonly createdAgentId: string | null
 }
 
+/** How far the choice of a computer for a new thread has come. */
+export interface ComputeViewRow extends Row {
+  readonly creation?: object | null
+  readonly choices?: object | null
+}
+
+/** Names a stored picture of an agent. */
+export interface AvatarKeyRow extends Row {
+  readonly agentId: string
+}
+
 /** How the agent inspector was left. */
 export interface WorkspaceView {
   readonly section?: unknown

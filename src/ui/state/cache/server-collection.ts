@@ -1,5 +1,6 @@
 import { BasicIndex, type Collection, createCollection, type UpdateMutationFn } from '@tanstack/db'
 import { QueryObserver } from '@tanstack/query-core'
+import type { Reader } from '#shared/readers.ts'
 import type { CacheContext } from './context.ts'
 import { byId, changesBetween, storedChange, type SyncRun, writeRows } from './sync-run.ts'
 import type { Row } from './rows.ts'
@@ -9,8 +10,8 @@ export interface ServerRowsOptions<T extends Row> {
   readonly id: string
   readonly queryKey: readonly unknown[]
   load(): Promise<readonly T[]>
-  /** The schema of the stored rows. Without it, they live in memory only. */
-  readonly version?: number
+  /** The schema of the stored rows, and their check. Without it, they live in memory only. */
+  readonly stored?: { readonly version: number; readonly read: Reader<T> }
   readonly refetchInterval?: number
   /** Infinite for what never changes: once stored, the service is not asked again. */
   readonly staleTime?: number
@@ -32,13 +33,19 @@ export interface ServerRows<T extends Row> {
 }
 
 /** The copy on disk. It is only a copy, so a failed write is made good by the next one. */
-function createStoredRows<T extends Row>(persistence: CachePersistence, id: string, version: number) {
+function createStoredRows<T extends Row>(
+  persistence: CachePersistence,
+  id: string,
+  { version, read }: NonNullable<ServerRowsOptions<T>['stored']>,
+) {
   // Undefined while it is not known what the file holds: the next save then replaces everything.
   let known: ReadonlyMap<string, T> | undefined
   return {
     async load(): Promise<readonly T[]> {
-      const rows = (await persistence.load(id, version, 'sync-present')) as readonly T[]
-      known ??= byId(rows)
+      const found = await persistence.load(id, version, 'sync-present')
+      const rows = found.map((row) => read(row)).filter((row) => row !== undefined)
+      // The next save sweeps out what was refused.
+      if (rows.length === found.length) known ??= byId(rows)
       return rows
     },
     save(rows: ReadonlyMap<string, T>): void {
@@ -63,9 +70,9 @@ function createStoredRows<T extends Row>(persistence: CachePersistence, id: stri
  */
 export function createServerRows<T extends Row>(
   { queryClient, persistence, isDisposed, onDispose }: CacheContext,
-  { id, queryKey, load, version, refetchInterval, staleTime, onUpdate }: ServerRowsOptions<T>,
+  { id, queryKey, load, stored: storage, refetchInterval, staleTime, onUpdate }: ServerRowsOptions<T>,
 ): ServerRows<T> {
-  const stored = persistence && version ? createStoredRows<T>(persistence, id, version) : undefined
+  const stored = persistence && storage && createStoredRows<T>(persistence, id, storage)
   const exactly = { queryKey, exact: true } as const
   let run: SyncRun<T> | undefined
   let shown: ReadonlyMap<string, T> = new Map()

@@ -16,7 +16,7 @@ export function createTeamApps(
     queryKey: ['team-apps', organizationId, cursor ?? null],
     staleTime: 30_000,
     async load() {
-      const value = await api.teamApps(organizationId, cursor).then(
+      const value = await api.teamApps({ organizationId, cursor }).then(
         ({ items, next_cursor: nextCursor }): TeamAppsValue => ({ items, nextCursor }),
         (): TeamAppsValue => ({ error: 'Apps could not be loaded. Try again.' }),
       )
@@ -33,7 +33,7 @@ export function createTeamAppIcon(context: CacheContext, siteId: string, iconUrl
     staleTime: Infinity,
     load: () =>
       whenRefused([401, 403, 404], [], async () => {
-        const icon = await api.teamAppIcon(organizationId, siteId)
+        const icon = await api.teamAppIcon({ organizationId, siteId })
         return icon.type === 'image/webp' ? [{ id: 'icon', url: imageAddress(await icon.bytes()) }] : []
       }),
   }).collection

@@ -3,9 +3,11 @@ import { createSlots } from '#shared/slots.ts'
 import type { AgentsPage } from '../api/records.ts'
 import { cacheableConversation, carrySettledRun } from '../conversation/cached-record.ts'
 import type { CacheContext } from './context.ts'
+import { lastGoodAgent } from './known-agents.ts'
 import type { LocalCollections } from './local-collections.ts'
 import { readAgentPage } from './pages.ts'
-import type { WorkspaceCache } from './types.ts'
+import type { AgentRow } from './rows.ts'
+import type { RowCollection, WorkspaceCache } from './types.ts'
 
 interface Warm {
   readonly agentId: string
@@ -16,7 +18,11 @@ interface Warm {
 }
 
 /** Refreshes the pages and the cached conversations of agents in the background, two agents at a time. */
-export function createWarm(context: CacheContext, local: LocalCollections): WorkspaceCache['warm'] {
+export function createWarm(
+  context: CacheContext,
+  local: LocalCollections,
+  agents: RowCollection<AgentRow>,
+): WorkspaceCache['warm'] {
   const { api, organizationId, queryClient } = context
   const { pages, conversations, selections, drafts } = local
   const latest = new Map<string, Warm>()
@@ -27,7 +33,7 @@ export function createWarm(context: CacheContext, local: LocalCollections): Work
     const cached = conversations.collection.get(id)
     const run = cached?.value.run
     const settled = carrySettledRun(drafts.collection.get(id)?.receipt?.run_id ?? run?.run_id, run)
-    const read = await api.conversations.read(organizationId, agentId, conversationId, null, settled.runId)
+    const read = await api.conversations.read({ organizationId, agentId, conversationId, runId: settled.runId })
     // Somebody else has saved a newer record meanwhile.
     if (!isCurrent() || conversations.collection.get(id)?.value !== cached?.value) return false
     const value = cacheableConversation(settled.keep(read))
@@ -41,7 +47,8 @@ export function createWarm(context: CacheContext, local: LocalCollections): Work
     const before = pages.collection.get(agentId)?.value
     const page = await queryClient.fetchQuery<AgentsPage>({
       queryKey: ['page', organizationId, agentId],
-      queryFn: () => readAgentPage(api, organizationId, agentId),
+      queryFn: () =>
+        readAgentPage(api, organizationId, agentId, lastGoodAgent({ pages: pages.collection, agents }, agentId)),
       staleTime: 0,
     })
     if (pages.collection.get(agentId)?.value === before) await pages.save({ id: agentId, value: page }, isCurrent)

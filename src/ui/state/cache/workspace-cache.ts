@@ -81,7 +81,7 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
   const collectionsOf = new Map<string, AgentCollections>()
   const ofAgent = (agentId: string): AgentCollections =>
     collectionsOf.getOrInsertComputed(agentId, () => ({
-      detail: createAgentDetail(context, agentId, local.pages),
+      detail: createAgentDetail(context, agentId, local.pages, agents.collection),
       settings: createAgentSettings(context, agentId),
       inspector: createInspector(context, agentId),
     }))
@@ -179,7 +179,8 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     subscribeDraftAttachments: drafts.subscribeDraftAttachments,
     retainFirstMessage: drafts.retainFirstMessage,
     localThreadDraft: drafts.localThreadDraft,
-    controlMessageThread: ({ agent_id, thread }) => api.localThread(organizationId, agent_id, thread.id),
+    controlMessageThread: ({ agent_id, thread }) =>
+      api.localThread({ organizationId, agentId: agent_id, threadId: thread.id }),
 
     agents: agents.collection,
     roster,
@@ -187,7 +188,7 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     detail: (agentId) => ofAgent(agentId).detail.collection,
     settings: (agentId) => ofAgent(agentId).settings.collection as unknown as SettingsCollection,
     inspector: (agentId) => ofAgent(agentId).inspector,
-    warm: createWarm(context, local),
+    warm: createWarm(context, local, agents.collection),
     devices: () => (registry ??= createDeviceRegistry(context)),
     deviceGrants: (deviceId) => grants.getOrInsertComputed(deviceId, () => createDeviceGrants(context, deviceId)),
     store: () => (store ??= createStore(context)),

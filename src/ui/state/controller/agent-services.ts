@@ -28,11 +28,19 @@ export function createAgentServices(state: ControllerState): AgentServices {
   return {
     async commands(agentId, signal, kind, query) {
       const { organizationId, conversationId } = reach(agentId)
-      return conversations.composerSuggestions(organizationId, agentId, conversationId, kind, signal, query)
+      return conversations.composerSuggestions({
+        organizationId,
+        agentId,
+        conversationId,
+        kind,
+        search: query,
+        signal,
+      })
     },
     transcriptionSession: async (agentId, signal) =>
-      conversations.transcriptionSession(reach(agentId).organizationId, agentId, signal),
-    callSession: async (agentId, signal) => conversations.callSession(reach(agentId).organizationId, agentId, signal),
+      conversations.transcriptionSession({ organizationId: reach(agentId).organizationId, agentId, signal }),
+    callSession: async (agentId, signal) =>
+      conversations.callSession({ organizationId: reach(agentId).organizationId, agentId, signal }),
     async callRequest(agentId, text, signal, givenConversationId, browserContext) {
       const { organizationId, conversationId, conversation } = reach(agentId)
       if ((givenConversationId ?? conversationId) !== conversationId) {

@@ -79,7 +79,7 @@ export function createDeletion(
       const { organizationId } = state.getSnapshot()
       if (!cache || organizationId === null) throw new Error('Sign in before deleting an agent.')
       try {
-        await state.api.agents.delete(organizationId, agentId, expectedVersion)
+        await state.api.agents.delete({ organizationId, agentId, expectedVersion })
       } catch (error) {
         // The agent has changed: its new version is read, so that the person can decide again.
         if (isConflict(error) && isCurrent({ cache }) && state.agentId === agentId)

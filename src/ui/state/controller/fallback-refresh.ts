@@ -1,5 +1,6 @@
 import { errorText, isApiStatus, serviceUnavailableCode } from '#shared/api-error.ts'
 import { systemClock } from '#shared/clock.ts'
+import { lastGoodAgent } from '../cache/known-agents.ts'
 import { readAgentPage } from '../cache/pages.ts'
 import { carrySettledRun } from '../conversation/cached-record.ts'
 import { saveQuietly } from './local-save.ts'
@@ -58,7 +59,7 @@ export function createFallbackRefresh(
     const isCurrent = (): boolean => state.selection === selection && state.conversation === conversation
     try {
       if (!page?.selected_agent) {
-        const fresh = await readAgentPage(api, organizationId, agentId)
+        const fresh = await readAgentPage(api, organizationId, agentId, lastGoodAgent(cache, agentId))
         if (!isCurrent()) return
         saveQuietly(cache.savePage(agentId, fresh), 'Agent')
         state.publish({ page: fresh })
@@ -66,7 +67,7 @@ export function createFallbackRefresh(
       const run = conversation?.client.getSnapshot().conversation.run
       const settled = carrySettledRun(run?.run_id ?? state.accepted?.receipt.run_id, run)
       const arrivals = conversation?.client.arrivals()
-      const read = await api.conversations.read(organizationId, agentId, conversationId, undefined, settled.runId)
+      const read = await api.conversations.read({ organizationId, agentId, conversationId, runId: settled.runId })
       if (!isCurrent()) return
       if (!conversation) state.publish({ error: null, pending: false })
       show(settled.keep(read), arrivals)

@@ -33,7 +33,7 @@ export function createOlderMessages(state: ControllerState): () => Promise<void>
     if (!conversation || !cache || agentId === null || organizationId === null || !page?.selected_agent) return
     if (loadingOlder || !conversation.client.getSnapshot().conversation.older_cursor) return
     const { client, signal } = conversation
-    const read = (cursor: string) => state.api.conversations.read(organizationId, agentId, conversationId, cursor)
+    const read = (cursor: string) => state.api.conversations.read({ organizationId, agentId, conversationId, cursor })
     state.publish({ loadingOlder: true, olderError: null })
     let olderError: string | null = null
     try {

@@ -42,7 +42,7 @@ export function createConversationOpener(
     if (!isCurrent || conversation.isWarm || !conversation.client.getSnapshot().conversation.can_send) return
     conversation.isWarm = true
     // It only saves the agent time.
-    api.conversations.warm(organizationId, state.agentId!, conversationId).catch(() => undefined)
+    api.conversations.warm({ organizationId, agentId: state.agentId!, conversationId }).catch(() => undefined)
   }
 
   /** A message that was on its way when the conversation was left goes on by itself, once. */
@@ -82,7 +82,7 @@ export function createConversationOpener(
     const conversation: OpenConversation = {
       client,
       usage: createUsageStore<JsonObject>((signal) =>
-        api.conversations.usage(organizationId, agentId, conversationId, signal),
+        api.conversations.usage({ organizationId, agentId, conversationId, signal }),
       ),
       signal: closing.signal,
       lastLiveAt: 0,
@@ -105,7 +105,7 @@ export function createConversationOpener(
     let readFailure: unknown
     async function read(): Promise<ConversationRecord> {
       try {
-        return await api.conversations.read(organizationId!, agentId!, conversationId)
+        return await api.conversations.read({ organizationId: organizationId!, agentId: agentId!, conversationId })
       } catch (error) {
         readFailure = error
         throw error

@@ -42,7 +42,7 @@ export function createPlanActions(state: ControllerState, refresh: () => Promise
     settlePlanRejection,
     usePlatformBilling: () =>
       run(async (organizationId, agentId, signal) =>
-        platformBillingAction(await sidebar.subscriptions(organizationId, agentId, signal)),
+        platformBillingAction(await sidebar.subscriptions({ organizationId, agentId, signal })),
       ),
     reconnectPlan: () => run(async () => ({ action_name: 'reconnect' })),
   }

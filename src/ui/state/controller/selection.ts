@@ -1,6 +1,7 @@
 import { errorText, isApiStatus } from '#shared/api-error.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import type { AgentsPage } from '../api/records.ts'
+import { lastGoodAgent } from '../cache/known-agents.ts'
 import { rosterPage } from '../cache/local-tables.ts'
 import { readAgentPage } from '../cache/pages.ts'
 import type { DraftRecord } from '../cache/rows.ts'
@@ -60,17 +61,22 @@ export function createSelection(
     const key = agentId === null ? null : conversationKey(agentId, conversationId)
     const composer = takeDraft(key === null ? null : key === left?.id ? left : knownDraft(state, key))
     const { page } = state.getSnapshot()
-    const cachedPage = knownPage ?? cache?.pages.get(agentId ?? rosterPage)?.value
+    const cached = key === null ? undefined : cache?.conversations.get(key)?.value
+    const storedPage = knownPage ?? cache?.pages.get(agentId ?? rosterPage)?.value
+    // The page may be lost alone. What the roster knows of the agent is enough to show its conversation.
+    const cachedPage = cached && !storedPage?.selected_agent ? null : storedPage
+    const listed = cached && cache ? lastGoodAgent(cache, agentId) : null
     state.publish({
       ...screens,
       ...closed,
       ...composer,
       conversationId,
-      page: cachedPage ?? (page && { ...page, selected_agent: null }),
+      page:
+        cachedPage ??
+        (listed ? { ...page, selected_agent: listed, agents: [listed] } : page && { ...page, selected_agent: null }),
       pending: !cachedPage,
       error: null,
     })
-    const cached = key === null ? undefined : cache?.conversations.get(key)?.value
     if (cached) conversations.open(cached)
     state.sync?.viewChanged()
     return selection
@@ -78,9 +84,10 @@ export function createSelection(
 
   function readPage(organizationId: string, agentId: string | null): Promise<AgentsPage> {
     // A background refresh of the same page shares the request.
-    return state.cache!.queryClient.fetchQuery({
+    const cache = state.cache!
+    return cache.queryClient.fetchQuery({
       queryKey: ['page', organizationId, agentId ?? rosterPage],
-      queryFn: () => readAgentPage(api, organizationId, agentId),
+      queryFn: () => readAgentPage(api, organizationId, agentId, lastGoodAgent(cache, agentId)),
       staleTime: 0,
     })
   }
@@ -177,7 +184,7 @@ export function createSelection(
       const cached = cache.conversations.get(conversationKey(agentId, conversationId))?.value.run
       const settled = carrySettledRun(state.accepted?.receipt.run_id, cached)
       const arrivals = state.conversation?.client.arrivals()
-      const read = await api.conversations.read(organizationId, agentId, conversationId, undefined, settled.runId)
+      const read = await api.conversations.read({ organizationId, agentId, conversationId, runId: settled.runId })
       if (state.selection !== selection) return
       conversations.show(settled.keep(read), arrivals)
       fallback.start()

@@ -58,7 +58,7 @@ export function createSessionFollower(
     return startBackgroundSync({
       cache,
       every: options.syncRuntime?.every ?? every,
-      readMarkers: (agentIds) => api.activity(organizationId, agentIds),
+      readMarkers: (agentIds) => api.activity({ organizationId, agentIds }),
       isCurrent: () => state.cache === cache,
       selectedAgent: () => (isCovered() ? null : state.agentId),
       visibleAgent() {

@@ -51,7 +51,7 @@ export async function updateSubscriptionsAndWait(update: SubscriptionUpdate): Pr
   const { api, organizationId, agentId, input, signal, readback, accepted } = update
   const wait = update.wait ?? ((until) => pause(readBackMs, until))
   signal.throwIfAborted()
-  const answer = await api.updateSubscriptions(organizationId, agentId, input, signal)
+  const answer = await api.updateSubscriptions({ organizationId, agentId, body: input, signal })
   signal.throwIfAborted()
   const isPending = (value: typeof answer): value is PendingSubscriptionChange => 'pending' in value
   if (!isPending(answer)) return answer
@@ -60,7 +60,7 @@ export async function updateSubscriptionsAndWait(update: SubscriptionUpdate): Pr
   for (;;) {
     await wait(signal)
     try {
-      const state = await api.subscriptions(organizationId, agentId, signal)
+      const state = await api.subscriptions({ organizationId, agentId, signal })
       readback?.(state)
       if (isSubscriptionActionApplied(expected, state)) return state
     } catch (error) {

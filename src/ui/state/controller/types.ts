@@ -149,7 +149,7 @@ export interface WorkspaceController {
     conversationId?: string | null,
     browserContext?: BrowserContext | null,
   ): Promise<string>
-  commands(agentId: string, signal: AbortSignal, kind: string, query?: string): Promise<ComposerSuggestion[]>
+  commands(agentId: string, signal: AbortSignal, kind: string, query?: string): Promise<readonly ComposerSuggestion[]>
   transcriptionSession(agentId: string, signal: AbortSignal): Promise<VoiceSession>
   callSession(agentId: string, signal: AbortSignal): Promise<VoiceSession>
   refreshUsage(): void

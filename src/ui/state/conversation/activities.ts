@@ -1,7 +1,6 @@
+import { maxActivities } from '../api/conversation-record.ts'
 import type { Runs } from './runs.ts'
 import type { AgentEventOf, DeviceActivity, ImageGeneration, WorkflowDraft } from './types.ts'
-
-export const maxActivities = 16
 
 interface ActivitySnapshot {
   readonly deviceActivities: readonly DeviceActivity[]

@@ -97,7 +97,7 @@ async function pollResult(
   for (;;) {
     await pause(pollMs, signal, runtime)
     const record = await api
-      .read(organizationId, agentId, conversationId, undefined, runId, requesterMembershipId)
+      .read({ organizationId, agentId, conversationId, runId, requesterMembershipId })
       .catch(() => null)
     signal.throwIfAborted()
     const result = record && resultOfRead(record, input, runId)

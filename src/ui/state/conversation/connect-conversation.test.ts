@@ -157,7 +157,7 @@ describe('the stream of a conversation', () => {
       name: 'too many activities',
       kind: 'snapshot',
       data: { ...record, device_activities: Array.from({ length: 17 }, () => activity) },
-      isUnreadable: true,
+      isUnreadable: false,
     },
     {
       name: 'an activity without a device',

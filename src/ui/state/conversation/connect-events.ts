@@ -36,8 +36,8 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
   const address =
     (options.baseUrl ?? '') +
     servicePath({
-      path: '/agents/{id}/orlet/events',
-      params: { organization_id: organizationId, id: agentId },
+      path: '/agents/{agentId}/orlet/events',
+      params: { organizationId, agentId },
       query: { conversation_id: conversationId, device_activity_providers: 'codex,mivet,claude' },
     })
   const timer = createTimer(runtime)

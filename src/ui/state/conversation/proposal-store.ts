@@ -1,60 +1,17 @@
 import { errorText, isApiStatus, isConflict } from '#shared/api-error.ts'
-import type { JsonObject } from '#shared/checks.ts'
 import type { Clock } from '#shared/clock.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import type { ApiClient } from '../api/api-client.ts'
+import type { WorkflowProposal } from '../api/records.ts'
 import { createTimer } from './timer.ts'
 
-/** A workflow that an agent proposes in a conversation. */
-export interface WorkflowProposal {
-  readonly id: string
-  /** The version that the person sees; changes name it. */
-  readonly digest: string
-  readonly base_digest?: string | null
-  readonly path: string
-  readonly name?: string | null
-  readonly definition: JsonObject
-  readonly pipeline_checkpoints?: JsonObject
-  readonly pipeline_commands?: JsonObject
-  readonly native_rows?: readonly JsonObject[] | null
-  readonly starts?: (JsonObject & { readonly on?: boolean }) | null
-  readonly saved?: { readonly at: string; readonly by: { readonly kind: string; readonly name: string } } | null
-  readonly can_save?: boolean
-  readonly can_manage?: boolean
-  readonly can_set_trigger?: boolean
-  readonly can_revise?: boolean
-  readonly trigger_error?: string | null
-  readonly error?: string | null
-  readonly stale?: boolean
-  readonly runs_on_earlier_version?: number
-  readonly agent_steps?: {
-    readonly model: string | null
-    readonly reasoning: string | null
-    readonly reasoning_mixed?: boolean
-  } | null
-  readonly model_choices?: readonly JsonObject[]
-  readonly reasoning_choices?: readonly string[]
-}
+export type { WorkflowProposal } from '../api/records.ts'
 
-export interface WorkflowProposalApi {
-  workflowProposal(
-    organizationId: string,
-    agentId: string,
-    proposalId: string,
-    signal?: AbortSignal,
-  ): Promise<WorkflowProposal>
-  saveWorkflowProposal(
-    organizationId: string,
-    agentId: string,
-    proposalId: string,
-    digest: string,
-  ): Promise<WorkflowProposal>
-  reviseWorkflowProposal(
-    organizationId: string,
-    agentId: string,
-    proposalId: string,
-    revision: { readonly digest: string; readonly model: string; readonly reasoning: string | null },
-  ): Promise<WorkflowProposal>
-}
+/** The calls of one workflow proposal. */
+export type WorkflowProposalApi = Pick<
+  ApiClient['conversations'],
+  'workflowProposal' | 'saveWorkflowProposal' | 'reviseWorkflowProposal'
+>
 
 export interface WorkflowProposalState {
   readonly proposal: WorkflowProposal | null
@@ -126,7 +83,7 @@ export function createWorkflowProposalStore(
     const startedAt = changes
     let result: Partial<WorkflowProposalState>
     try {
-      const proposal = await api.workflowProposal(organizationId, agentId, proposalId)
+      const proposal = await api.workflowProposal({ organizationId, agentId, proposalId })
       result = { proposal, unavailable: false, loadError: null }
     } catch (error) {
       result = isApiStatus(error, 404)
@@ -199,7 +156,7 @@ export function createWorkflowProposalStore(
       change(
         'saving',
         proposal,
-        () => api.saveWorkflowProposal(organizationId, agentId, proposalId, proposal.digest),
+        () => api.saveWorkflowProposal({ organizationId, agentId, proposalId, digest: proposal.digest }),
         'The workflow could not be saved. Try again.',
       ),
     revise: (proposal, model, reasoning) =>
@@ -207,10 +164,11 @@ export function createWorkflowProposalStore(
         'revising',
         proposal,
         () =>
-          api.reviseWorkflowProposal(organizationId, agentId, proposalId, {
-            digest: proposal.digest,
-            model,
-            reasoning,
+          api.reviseWorkflowProposal({
+            organizationId,
+            agentId,
+            proposalId,
+            revision: { digest: proposal.digest, model, reasoning },
           }),
         'The model could not be changed. Try again.',
       ),

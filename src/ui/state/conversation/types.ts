@@ -3,19 +3,31 @@ import type { Clock } from '#shared/clock.ts'
 import type { ConversationMessage } from '#shared/records/message.ts'
 import type { WorkflowProposalPart } from '#shared/records/message-part.ts'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
+import type {
+  ConversationRecord,
+  ConversationRun,
+  DeviceActivity,
+  ImageGeneration,
+  PendingQuestion,
+} from '../api/conversation-record.ts'
 import type { LocalImage } from '../delivery/input-attachments.ts'
 import type { DeliveryReceipt, PendingInput, RunReceipt } from '../delivery/types.ts'
 import type { WorkflowProposalApi, WorkflowProposalStore } from './proposal-store.ts'
 
+export type {
+  ConversationModel,
+  ConversationRecord,
+  ConversationRun,
+  ConversationThread,
+  DeviceActivity,
+  ImageGeneration,
+  PendingQuestion,
+  StopNotice,
+  ThreadExecution,
+} from '../api/conversation-record.ts'
+
 /** `accepted` and `running` are active, `unknown` means that the outcome is not known, the others are final. */
 export type RunStatus = 'accepted' | 'running' | 'completed' | 'failed' | 'cancelled' | 'unknown'
-
-export interface ConversationRun {
-  readonly run_id: string
-  readonly status: string
-  readonly error?: string | null
-  readonly text?: string | null
-}
 
 /** How a run ended. */
 export interface RunResult {
@@ -23,25 +35,6 @@ export interface RunResult {
   readonly status: string
   readonly error?: string | null
   readonly text: string
-}
-
-export interface DeviceActivity {
-  readonly run_id: string
-  readonly tool_call_id: string
-  readonly seq: number
-  readonly device_id: string
-  readonly device_name: string
-  readonly provider: 'codex' | 'mivet' | 'claude'
-  readonly status: Exclude<RunStatus, 'accepted'>
-  readonly text: string
-  readonly truncated: boolean
-}
-
-export interface ImageGeneration {
-  readonly run_id: string
-  readonly tool_call_id: string
-  readonly generating: boolean
-  readonly [member: string]: unknown
 }
 
 export interface WorkflowDraft {
@@ -53,79 +46,6 @@ export interface WorkflowDraft {
     readonly pipeline_commands: JsonObject
     readonly [member: string]: unknown
   }
-}
-
-export interface PendingQuestion {
-  readonly id: string
-  readonly questions: readonly {
-    readonly id: string
-    readonly question: string
-    readonly options?: readonly { readonly value: string; readonly label: string }[]
-    readonly multi_select?: boolean
-  }[]
-  readonly can_answer?: boolean
-}
-
-export interface ConversationModel {
-  readonly provider?: string
-  readonly model?: string
-  readonly label?: string
-  readonly reasoning?: string | null
-  /** `subscription`: a personal plan pays. */
-  readonly billing?: string
-}
-
-/** Where a thread runs, when not in the agent's own shared computer. */
-export interface ThreadExecution {
-  readonly kind: string
-  readonly repository_name?: string
-  readonly harness?: string
-  readonly model?: string
-  readonly model_label?: string
-  readonly device_id?: string
-  readonly device_name?: string
-  readonly path?: string
-  readonly branch?: string
-}
-
-export interface ConversationThread {
-  readonly execution?: ThreadExecution | null
-  readonly [member: string]: unknown
-}
-
-export interface StopNotice {
-  readonly id: string
-  readonly run: JsonObject
-  readonly occurred_at: string
-  readonly message: string
-}
-
-/** One page of a conversation as the service sends it. */
-export interface ConversationRecord {
-  readonly conversation_id: string
-  readonly messages: readonly ConversationMessage[]
-  /** Inputs that the service holds. */
-  readonly pending_inputs?: readonly ConversationMessage[]
-  /** Names the page just before `messages`; null at the start of the conversation. */
-  readonly older_cursor?: string | null
-  readonly can_send: boolean
-  readonly can_queue_input?: boolean
-  readonly has_active_run: boolean
-  readonly run?: ConversationRun | null
-  readonly in_flight_run?: { readonly run_id: string; readonly text?: string | null } | null
-  readonly active_run_ids?: readonly string[]
-  /** The run of the input that was asked for by its key. */
-  readonly input_run_id?: string | null
-  readonly thread?: ConversationThread | null
-  readonly device_activities?: readonly DeviceActivity[]
-  readonly image_generations?: readonly ImageGeneration[]
-  readonly pending_question?: PendingQuestion | null
-  readonly waiting_runs?: readonly JsonObject[]
-  readonly stopped_runs?: readonly StopNotice[]
-  readonly requester_membership_id?: string | null
-  readonly model?: ConversationModel | null
-  readonly default_model?: ConversationModel | null
-  readonly supports_browser_context?: boolean
 }
 
 /** A row of the transcript: a message of the service, or one that exists on this client only. */

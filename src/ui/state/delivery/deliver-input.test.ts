@@ -34,8 +34,8 @@ function script(answers: readonly unknown[], canCheck = true) {
     return next instanceof Error ? Promise.reject(next) : Promise.resolve(next)
   }
   const api: DeliveryApi = {
-    send: (_organization, _agent, key) => answer('send', key),
-    ...(canCheck && { delivery: (_organization, _agent, key) => answer('check', key) }),
+    send: ({ key }) => answer('send', key),
+    ...(canCheck && { delivery: ({ key }) => answer('check', key) }),
   }
   return { api, calls }
 }
@@ -116,8 +116,8 @@ describe('a durable delivery', () => {
     ] as const) {
       const controller = new AbortController()
       const api: DeliveryApi = {
-        send(_organization, _agent, _key, _body, options) {
-          expect(options?.signal).toBeUndefined()
+        send({ signal }) {
+          expect(signal).toBeUndefined()
           controller.abort('left')
           return Promise.resolve(answer)
         },
@@ -142,7 +142,7 @@ test('an input keeps its key and words until it is settled', () => {
 test('a send carries only what has a value', async () => {
   let sent: unknown
   const upload = { fileName: 'a.txt', mimeType: 'text/plain', byteSize: 1, status: 'ready' } as const
-  const api: DeliveryApi = { send: (_organization, _agent, _key, body) => Promise.resolve((sent = body)) }
+  const api: DeliveryApi = { send: ({ body }) => Promise.resolve((sent = body)) }
   const attachments = [
     { ...upload, id: '1', attachmentId: 'one' },
     { ...upload, id: '2', attachmentId: 'two' },

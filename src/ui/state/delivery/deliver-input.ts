@@ -56,15 +56,15 @@ export async function deliverInput(
 
   const attempt = (): Promise<unknown> =>
     isCheck
-      ? api.delivery!(
-          input.organizationId,
-          input.agentId,
-          input.key,
-          input.conversationId,
-          input.requesterMembershipId,
+      ? api.delivery!({
+          organizationId: input.organizationId,
+          agentId: input.agentId,
+          conversationId: input.conversationId,
+          key: input.key,
+          requesterMembershipId: input.requesterMembershipId,
+          requesterUserId: input.requesterUserId,
           signal,
-          input.requesterUserId,
-        )
+        })
       : sendInput(api, input, {
           durable: true,
           ...(!finishAdmission && signal && { signal }),

@@ -65,5 +65,6 @@ export function sendInput(
     client_time: clock(),
   }
   const present = Object.fromEntries(Object.entries(body).filter(([, value]) => value !== undefined && value !== null))
-  return api.send(input.organizationId, input.agentId, input.key, present, options)
+  const { organizationId, agentId, key } = input
+  return api.send({ organizationId, agentId, key, body: present, ...options })
 }

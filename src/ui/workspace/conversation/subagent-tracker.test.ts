@@ -14,7 +14,7 @@ function track() {
   const service = { answer: (): SubagentsPage | Promise<SubagentsPage> => ({ subagents: [], judging: false }) }
   const tracker = createSubagentTracker(
     {
-      async subagents(_, agentId, conversationId, __, signal) {
+      async subagents({ agentId, conversationId, signal }) {
         reads.push({ agentId, conversationId, signal })
         return service.answer()
       },

@@ -102,7 +102,7 @@ export function createSubagentTracker(
     const run = new AbortController()
     reading.set(agentId, run)
     try {
-      const answer = await api.subagents(organizationId, agentId, conversationId, null, run.signal)
+      const answer = await api.subagents({ organizationId, agentId, conversationId, signal: run.signal })
       if (run.signal.aborted) return
       const { subagents: rows, judging } = answer
       put(agentId, { conversationId, rows, judging, running: rows.filter(({ active }) => active).length })

@@ -12,7 +12,7 @@ export function useThreadTitle(
   useEffect(() => {
     if (conversationId === null) return
     const end = new AbortController()
-    conversations.threads(organizationId, agentId, conversationId, null, end.signal).then(
+    conversations.threads({ organizationId, agentId, conversationId, signal: end.signal }).then(
       ({ selected_thread: thread }) => {
         if (!end.signal.aborted && thread?.title) setRead({ id: conversationId, title: thread.title })
       },

@@ -14,7 +14,7 @@ export function useRosterActions() {
         const { organizationId, data } = workspace.getShellSnapshot()
         if (organizationId === null || !data?.agents.has(agentId)) throw new Error(agentChanged)
         try {
-          await api.agents.rename(organizationId, agentId, name, version)
+          await api.agents.rename({ organizationId, agentId, name, expectedVersion: version })
         } finally {
           // After a refusal too: the person then tries again on the agent as it is now.
           await data.agents.utils.refetch()

@@ -9,7 +9,8 @@ async function showRoster(names: readonly string[], search = '') {
   const opened: string[] = []
   const actions = {
     async rename(id: string, name: string, version: number) {
-      await api.agents.rename('org_1', id, name, version).finally(() => data.agents.utils.refetch())
+      const call = { organizationId: 'org_1', agentId: id, name, expectedVersion: version }
+      await api.agents.rename(call).finally(() => data.agents.utils.refetch())
     },
     copyLink: () => Promise.reject(new Error('No clipboard')),
     remove: () => Promise.reject(new Error('This agent changed. Try again.')),

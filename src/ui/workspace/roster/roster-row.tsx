@@ -15,7 +15,7 @@ export const rosterRowClasses =
 export interface AgentRosterRowProps extends Omit<ComponentProps<'button'>, 'name' | 'children'> {
   agent: AvatarAgent & { readonly name: string }
   selected?: boolean
-  visibility?: 'private' | 'team' | undefined
+  visibility?: 'private' | 'organization' | undefined
   unread?: boolean
   hasDraft?: boolean
   isControllingComputer?: boolean

@@ -46,7 +46,7 @@ function isWorthRetrying(error: unknown): boolean {
 
 export async function uploadAttachmentParts(
   client: AttachmentsApi,
-  { organizationId, agentId, requesterUserId }: UploadScope,
+  scope: UploadScope,
   file: File,
   {
     signal,
@@ -66,8 +66,7 @@ export async function uploadAttachmentParts(
     for (let attempt = 1; ; attempt++) {
       try {
         return await withPartUploadSlot(
-          () =>
-            client.uploadAttachmentPart(organizationId, agentId, id, index, bytes, { requesterUserId, signal: stop }),
+          () => client.uploadAttachmentPart({ ...scope, attachmentId: id, index, bytes, signal: stop }),
           stop,
         )
       } catch (error) {
@@ -105,18 +104,14 @@ export async function uploadAttachmentParts(
 
   try {
     signal?.throwIfAborted()
-    session.attachment ??= await client.prepareAttachment(
-      organizationId,
-      agentId,
-      { file_name: file.name, content_type: file.type || 'application/octet-stream', byte_size: file.size },
-      { requesterUserId, signal },
-    )
-    await sendParts(session.attachment)
-    signal?.throwIfAborted()
-    const result = await client.completeAttachment(organizationId, agentId, session.attachment.id, {
-      requesterUserId,
+    session.attachment ??= await client.prepareAttachment({
+      ...scope,
+      file: { file_name: file.name, content_type: file.type || 'application/octet-stream', byte_size: file.size },
       signal,
     })
+    await sendParts(session.attachment)
+    signal?.throwIfAborted()
+    const result = await client.completeAttachment({ ...scope, attachmentId: session.attachment.id, signal })
     if (result.status !== 'ready') throw new Error(`${file.name} didn’t finish uploading.`)
     return result
   } catch (error) {

@@ -1,90 +1,80 @@
 import type { JsonObject } from '#shared/checks.ts'
+import { listOf, object, orFalse, recordOf } from '#shared/readers.ts'
+import { agentDetail, itemsPage, listedRecord } from '../record-readers.ts'
 import type { AgentDetail, ListedRecord } from '../records.ts'
-import { type ApiRequest, idempotent, inOrganization, ofAgent } from '../request.ts'
+import { type AgentCall, type ApiRequest, idempotent, type OrganizationCall } from '../request.ts'
 
-interface AgentAnswer {
-  readonly agent: AgentDetail
+/** An account that the agent may go on using. */
+export interface KeptConnection {
+  readonly id: string
+  readonly generation: number
 }
 
-export interface SharingOptions {
+export interface SharingCall extends AgentCall {
+  readonly expectedVersion: number
+  readonly visibility: 'private' | 'organization'
   readonly revokeAccess?: boolean
-  readonly keepConnections?: readonly string[]
+  readonly keepConnections?: readonly KeptConnection[]
   readonly teamRole?: string
-  readonly signal?: AbortSignal
 }
+
+const agentAnswer = recordOf<{ readonly agent: AgentDetail }>({ agent: agentDetail }, {})
+const shareReview = recordOf<{ readonly accounts: readonly JsonObject[]; readonly team_accounts_only: boolean }>(
+  { accounts: listOf(object), team_accounts_only: orFalse },
+  {},
+)
+const managerChoices = recordOf<{ readonly items: readonly ListedRecord[]; readonly has_more: boolean }>(
+  { items: listOf(listedRecord), has_more: orFalse },
+  {},
+)
 
 export function createAgentsApi(request: ApiRequest) {
-  const change = async (...call: Parameters<typeof request<AgentAnswer>>) => (await request<AgentAnswer>(...call)).agent
-
   return {
-    create: (organizationId: string, key: string, body: JsonObject) =>
-      change('POST /agents', inOrganization(organizationId), {
-        query: { viewer_time_zone: Intl.DateTimeFormat().resolvedOptions().timeZone },
-        headers: idempotent(key),
-        body,
-      }),
-
-    rename: (organizationId: string, agentId: string, name: string, expectedVersion: number) =>
-      change('PATCH /agents/{id}/rename', ofAgent(organizationId, agentId), {
-        body: { name, expected_version: expectedVersion },
-      }),
-
-    delete: (organizationId: string, agentId: string, expectedVersion: number) =>
-      request.done('DELETE /agents/{id}', ofAgent(organizationId, agentId), {
-        body: { expected_version: expectedVersion },
-      }),
-
-    share: (
-      organizationId: string,
-      agentId: string,
-      expectedVersion: number,
-      visibility: string,
-      { revokeAccess, keepConnections, teamRole, signal }: SharingOptions = {},
-    ) =>
-      change('PATCH /agents/{id}/sharing', ofAgent(organizationId, agentId), {
-        body: {
-          expected_version: expectedVersion,
-          visibility,
-          ...(revokeAccess && { revoke_access: true }),
-          ...(keepConnections && keepConnections.length > 0 && { keep_connections: keepConnections }),
-          ...(teamRole && { team_role: teamRole }),
-        },
-        signal,
-      }),
-
-    shareReview: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<{ accounts: readonly JsonObject[]; team_accounts_only: boolean }>(
-        'GET /agents/{id}/sharing/review',
-        ofAgent(organizationId, agentId),
-        { signal },
-      ),
-
-    addManager: (organizationId: string, agentId: string, userId: string) =>
-      change('POST /agents/{id}/managers', ofAgent(organizationId, agentId), { body: { user_id: userId } }),
-
-    removeManager: (organizationId: string, agentId: string, userId: string) =>
-      request.done('DELETE /agents/{id}/managers/{user_id}', { ...ofAgent(organizationId, agentId), user_id: userId }),
-
-    managerChoices: (organizationId: string, agentId: string, search: string, signal?: AbortSignal) =>
-      request<{ items: readonly ListedRecord[]; has_more: boolean }>(
-        'GET /agents/{id}/manager_choices',
-        ofAgent(organizationId, agentId),
-        { query: { q: search || undefined }, signal },
-      ),
-
-    async writePermissions(organizationId: string, agentId: string, signal?: AbortSignal) {
-      const answer = await request<{ items: readonly ListedRecord[] }>(
-        'GET /agents/{id}/write_permissions',
-        ofAgent(organizationId, agentId),
-        { signal },
-      )
-      return answer.items
+    async create({ key, body, ...call }: OrganizationCall & { readonly key: string; readonly body: JsonObject }) {
+      const query = { viewer_time_zone: Intl.DateTimeFormat().resolvedOptions().timeZone }
+      return (await request('POST /agents', call, agentAnswer, { query, headers: idempotent(key), body })).agent
     },
 
-    revokeWritePermission: (organizationId: string, agentId: string, permissionId: string) =>
-      request.done('DELETE /agents/{id}/write_permissions/{write_permission_id}', {
-        ...ofAgent(organizationId, agentId),
-        write_permission_id: permissionId,
-      }),
+    async rename({
+      name,
+      expectedVersion,
+      ...call
+    }: AgentCall & { readonly name: string; readonly expectedVersion: number }) {
+      const body = { name, expected_version: expectedVersion }
+      return (await request('PATCH /agents/{agentId}/rename', call, agentAnswer, { body })).agent
+    },
+
+    delete: ({ expectedVersion, ...call }: AgentCall & { readonly expectedVersion: number }) =>
+      request.done('DELETE /agents/{agentId}', call, { body: { expected_version: expectedVersion } }),
+
+    async share({ expectedVersion, visibility, revokeAccess, keepConnections, teamRole, ...call }: SharingCall) {
+      const body = {
+        expected_version: expectedVersion,
+        visibility,
+        ...(revokeAccess && { revoke_access: true }),
+        ...(keepConnections && keepConnections.length > 0 && { keep_connections: keepConnections }),
+        ...(teamRole && { team_role: teamRole }),
+      }
+      return (await request('PATCH /agents/{agentId}/sharing', call, agentAnswer, { body })).agent
+    },
+
+    shareReview: (call: AgentCall) => request('GET /agents/{agentId}/sharing/review', call, shareReview),
+
+    async addManager({ userId, ...call }: AgentCall & { readonly userId: string }) {
+      const body = { user_id: userId }
+      return (await request('POST /agents/{agentId}/managers', call, agentAnswer, { body })).agent
+    },
+
+    removeManager: (call: AgentCall & { readonly userId: string }) =>
+      request.done('DELETE /agents/{agentId}/managers/{userId}', call),
+
+    managerChoices: ({ search, ...call }: AgentCall & { readonly search: string }) =>
+      request('GET /agents/{agentId}/manager_choices', call, managerChoices, { query: { q: search || undefined } }),
+
+    writePermissions: async (call: AgentCall) =>
+      (await request('GET /agents/{agentId}/write_permissions', call, itemsPage)).items,
+
+    revokeWritePermission: (call: AgentCall & { readonly permissionId: string }) =>
+      request.done('DELETE /agents/{agentId}/write_permissions/{permissionId}', call),
   }
 }

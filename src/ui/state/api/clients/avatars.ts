@@ -1,27 +1,26 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { type ApiRequest, idempotent, ofAgent } from '../request.ts'
+import { object } from '#shared/readers.ts'
+import { type AgentCall, type ApiRequest, idempotent } from '../request.ts'
 
 const query = { style_catalog: 2 }
 
 export function createAvatarsApi(request: ApiRequest) {
+  const base = '/agents/{agentId}/avatar'
   return {
-    configuration: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/avatar/configuration', ofAgent(organizationId, agentId), { query, signal }),
+    configuration: (call: AgentCall) => request(`GET ${base}/configuration`, call, object, { query }),
 
-    generate: (organizationId: string, agentId: string, key: string, body: JsonObject, signal?: AbortSignal) =>
-      request<JsonObject>('POST /agents/{id}/avatar/generate', ofAgent(organizationId, agentId), {
-        query,
-        headers: idempotent(key),
-        body,
-        signal,
-      }),
+    generate: ({ key, body, ...call }: AgentCall & { readonly key: string; readonly body: JsonObject }) =>
+      request(`POST ${base}/generate`, call, object, { query, headers: idempotent(key), body }),
 
-    retry: (organizationId: string, agentId: string, key: string, expectedGeneration: number, signal?: AbortSignal) =>
-      request<JsonObject>('POST /agents/{id}/avatar/retry', ofAgent(organizationId, agentId), {
+    retry: ({
+      key,
+      expectedGeneration,
+      ...call
+    }: AgentCall & { readonly key: string; readonly expectedGeneration: number }) =>
+      request(`POST ${base}/retry`, call, object, {
         query,
         headers: idempotent(key),
         body: { expected_generation: expectedGeneration },
-        signal,
       }),
   }
 }

@@ -1,14 +1,14 @@
 import type { JsonObject } from '#shared/checks.ts'
-import type { AppConnection, AppConnectionsPage } from '../records.ts'
-import { type ApiRequest, idempotent, inOrganization } from '../request.ts'
+import { anything, recordOf, text } from '#shared/readers.ts'
+import { appConnection, appConnectionsPage } from '../record-readers.ts'
+import type { AppConnection } from '../records.ts'
+import { type ApiRequest, idempotent, type OrganizationCall, type PageCall } from '../request.ts'
 
-export interface AuthorizeOptions {
+type ConnectionCall = OrganizationCall & { readonly connectionId: string }
+
+export interface AuthorizeCall extends ConnectionCall {
   readonly callback?: string
   readonly enableForAgent?: string
-}
-
-interface ConnectionAnswer {
-  readonly connection: AppConnection
 }
 
 /** Absent when nothing needs authorizing. */
@@ -16,37 +16,28 @@ export interface AuthorizationAnswer {
   readonly redirect_url?: string | null
 }
 
-const authorizeBody = ({ callback, enableForAgent }: AuthorizeOptions) => ({
-  ...(callback && { callback }),
-  ...(enableForAgent && { enable_for_agent: enableForAgent }),
-})
+const connectionAnswer = recordOf<{ readonly connection: AppConnection }>({ connection: appConnection }, {})
+const authorizationAnswer = recordOf<AuthorizationAnswer>({}, { redirect_url: text })
 
 function createConnectionsApi(
   request: ApiRequest,
   base: 'agent_integrations' | 'agent_connections',
   syncBody?: object,
 ) {
-  const one = (organizationId: string, id: string) => ({ organization_id: organizationId, id })
   return {
-    async create(organizationId: string, toolkit: string, name: string) {
-      const body = { toolkit, name }
-      const answer = await request<ConnectionAnswer>(`POST /${base}`, inOrganization(organizationId), { body })
-      return answer.connection
+    async create({ toolkit, name, ...call }: OrganizationCall & { readonly toolkit: string; readonly name: string }) {
+      return (await request(`POST /${base}`, call, connectionAnswer, { body: { toolkit, name } })).connection
     },
 
-    authorize: (organizationId: string, id: string, options: AuthorizeOptions = {}) =>
-      request<AuthorizationAnswer>(`POST /${base}/{id}/authorize`, one(organizationId, id), {
-        body: authorizeBody(options),
+    authorize: ({ callback, enableForAgent, ...call }: AuthorizeCall) =>
+      request(`POST /${base}/{connectionId}/authorize`, call, authorizationAnswer, {
+        body: { ...(callback && { callback }), ...(enableForAgent && { enable_for_agent: enableForAgent }) },
       }),
 
-    async sync(organizationId: string, id: string) {
-      const answer = await request<ConnectionAnswer>(`POST /${base}/{id}/sync`, one(organizationId, id), {
-        body: syncBody,
-      })
-      return answer.connection
-    },
+    sync: async (call: ConnectionCall) =>
+      (await request(`POST /${base}/{connectionId}/sync`, call, connectionAnswer, { body: syncBody })).connection,
 
-    remove: (organizationId: string, id: string) => request<unknown>(`DELETE /${base}/{id}`, one(organizationId, id)),
+    remove: (call: ConnectionCall) => request(`DELETE /${base}/{connectionId}`, call, anything),
   }
 }
 
@@ -55,21 +46,19 @@ export function createStoreApi(request: ApiRequest) {
   return {
     ...createConnectionsApi(request, 'agent_integrations', {}),
 
-    list: (organizationId: string, cursor?: string | null) =>
-      request<AppConnectionsPage>('GET /agent_integrations', inOrganization(organizationId), { query: { cursor } }),
+    list: ({ cursor, ...call }: OrganizationCall & PageCall) =>
+      request('GET /agent_integrations', call, appConnectionsPage, { query: { cursor } }),
 
-    enableable: (organizationId: string) =>
-      request<AppConnectionsPage>('GET /agent_integrations', inOrganization(organizationId), {
-        query: { enableable: true, limit: 100 },
-      }),
+    enableable: (call: OrganizationCall) =>
+      request('GET /agent_integrations', call, appConnectionsPage, { query: { enableable: true, limit: 100 } }),
 
-    async createCustomMcp(organizationId: string, key: string, body: JsonObject) {
-      const answer = await request<ConnectionAnswer>(
-        'POST /agent_integrations/custom_mcp',
-        inOrganization(organizationId),
-        { headers: idempotent(key), body },
-      )
-      return answer.connection
+    async createCustomMcp({
+      key,
+      body,
+      ...call
+    }: OrganizationCall & { readonly key: string; readonly body: JsonObject }) {
+      const route = 'POST /agent_integrations/custom_mcp'
+      return (await request(route, call, connectionAnswer, { headers: idempotent(key), body })).connection
     },
   }
 }
@@ -79,10 +68,6 @@ export function createPersonalConnectionsApi(request: ApiRequest) {
   return {
     ...createConnectionsApi(request, 'agent_connections'),
 
-    disconnect: (organizationId: string, connectionId: string) =>
-      request<unknown>('POST /agent_connections/{id}/disconnect', {
-        organization_id: organizationId,
-        id: connectionId,
-      }),
+    disconnect: (call: ConnectionCall) => request('POST /agent_connections/{connectionId}/disconnect', call, anything),
   }
 }

@@ -1,42 +1,28 @@
-import type { ItemsPage, ListedRecord } from '../records.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import { anything } from '#shared/readers.ts'
+import { itemsPage, listedRecord } from '../record-readers.ts'
+import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
+
+type TaskCall = AgentCall & { readonly taskId: string }
 
 /** Work that agents hand to each other, and the workspaces they do it in. */
 export function createCoordinationApi(request: ApiRequest) {
+  const base = '/agents/{agentId}/orlet'
   return {
-    coordination: (organizationId: string, agentId: string, conversationId: string, cursor?: string | null) =>
-      request<unknown>('GET /agents/{id}/orlet/coordination', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId, cursor },
-      }),
+    coordination: ({ cursor, ...call }: ConversationCall & PageCall) =>
+      request(`GET ${base}/coordination`, call, anything, { query: { conversation_id: call.conversationId, cursor } }),
 
-    taskWaits: (organizationId: string, agentId: string, taskId: string, cursor?: string | null) =>
-      request<unknown>(
-        'GET /agents/{id}/orlet/coordination/{task_id}/waits',
-        { ...ofAgent(organizationId, agentId), task_id: taskId },
-        { query: { cursor } },
-      ),
+    taskWaits: ({ cursor, ...call }: TaskCall & PageCall) =>
+      request(`GET ${base}/coordination/{taskId}/waits`, call, anything, { query: { cursor } }),
 
-    stopTask: (organizationId: string, agentId: string, taskId: string, includeSource: boolean) =>
-      request.done(
-        'POST /agents/{id}/orlet/coordination/{task_id}/stop',
-        { ...ofAgent(organizationId, agentId), task_id: taskId },
-        { body: { include_source: includeSource } },
-      ),
+    stopTask: ({ includeSource, ...call }: TaskCall & { readonly includeSource: boolean }) =>
+      request.done(`POST ${base}/coordination/{taskId}/stop`, call, { body: { include_source: includeSource } }),
 
-    stopWait: (organizationId: string, agentId: string, waitId: string) =>
-      request.done('POST /agents/{id}/orlet/waits/{wait_id}/stop', {
-        ...ofAgent(organizationId, agentId),
-        wait_id: waitId,
-      }),
+    stopWait: (call: AgentCall & { readonly waitId: string }) => request.done(`POST ${base}/waits/{waitId}/stop`, call),
 
-    workspaces: (organizationId: string, agentId: string, cursor?: string | null) =>
-      request<ItemsPage>('GET /agents/{id}/orlet/workspaces', ofAgent(organizationId, agentId), { query: { cursor } }),
+    workspaces: ({ cursor, ...call }: AgentCall & PageCall) =>
+      request(`GET ${base}/workspaces`, call, itemsPage, { query: { cursor } }),
 
-    updateWorkspace: (organizationId: string, agentId: string, workspaceId: string, action: string) =>
-      request<ListedRecord>(
-        'POST /agents/{id}/orlet/workspaces/{workspace_id}',
-        { ...ofAgent(organizationId, agentId), workspace_id: workspaceId },
-        { body: { action } },
-      ),
+    updateWorkspace: ({ action, ...call }: AgentCall & { readonly workspaceId: string; readonly action: string }) =>
+      request(`POST ${base}/workspaces/{workspaceId}`, call, listedRecord, { body: { action } }),
   }
 }

@@ -1,75 +1,69 @@
 import type { JsonObject } from '#shared/checks.ts'
-import type { Device, DeviceGrantsAnswer, DevicesPage, ListedRecord } from '../records.ts'
-import { type ApiRequest, inOrganization } from '../request.ts'
-
-interface DeviceAnswer {
-  readonly device: Device
-}
+import { anything, listOf, recordOf, text } from '#shared/readers.ts'
+import { device, deviceGrantsAnswer, devicesPage, listedRecord } from '../record-readers.ts'
+import type { Device, DeviceGrantsAnswer, ListedRecord } from '../records.ts'
+import type { ApiRequest, OrganizationCall, PageCall } from '../request.ts'
 
 export interface ControlMessagesPage {
   readonly messages: readonly ListedRecord[]
   readonly next_cursor?: string | null
 }
 
+export interface DeviceCall extends OrganizationCall {
+  readonly deviceId: string
+}
+
+type Posted = DeviceCall & { readonly body: JsonObject }
+
+const deviceAnswer = recordOf<{ readonly device: Device }>({ device }, {})
+const controlMessagesPage = recordOf<ControlMessagesPage>({ messages: listOf(listedRecord) }, { next_cursor: text })
+
 export function createDevicesApi(request: ApiRequest) {
-  const base = '/devices/{device_registration_id}' as const
-  const of = (organizationId: string, deviceId: string) => ({
-    organization_id: organizationId,
-    device_registration_id: deviceId,
-  })
-  const ofGrant = (organizationId: string, deviceId: string, grantId: string) => ({
-    ...of(organizationId, deviceId),
-    device_grant_id: grantId,
-  })
-  const posts =
-    <T>(path: string) =>
-    (organizationId: string, deviceId: string, body: JsonObject) =>
-      request<T>(`POST ${base}/${path}`, of(organizationId, deviceId), { body })
+  const base = '/devices/{deviceId}'
+  const changes =
+    (path: string) =>
+    ({ body, ...call }: Posted) =>
+      request(`POST ${base}/${path}`, call, deviceAnswer, { body })
 
   return {
-    list: (organizationId: string, cursor?: string | null) =>
-      request<DevicesPage>('GET /devices', inOrganization(organizationId), { query: { cursor } }),
+    list: ({ cursor, ...call }: OrganizationCall & PageCall) =>
+      request('GET /devices', call, devicesPage, { query: { cursor } }),
 
-    rename: (organizationId: string, deviceId: string, name: string) =>
-      posts<DeviceAnswer>('rename')(organizationId, deviceId, { name }),
+    rename: ({ name, ...call }: DeviceCall & { readonly name: string }) =>
+      request(`POST ${base}/rename`, call, deviceAnswer, { body: { name } }),
 
-    revoke: (organizationId: string, deviceId: string) => posts<unknown>('revoke')(organizationId, deviceId, {}),
+    revoke: (call: DeviceCall) => request(`POST ${base}/revoke`, call, anything, { body: {} }),
 
-    controlSpawnPolicy: posts<DeviceAnswer>('control_spawn_policy'),
-    controlDeliveryPolicy: posts<DeviceAnswer>('control_delivery_policy'),
-    projectVisibility: posts<DeviceAnswer>('project_visibility'),
+    controlSpawnPolicy: changes('control_spawn_policy'),
+    controlDeliveryPolicy: changes('control_delivery_policy'),
+    projectVisibility: changes('project_visibility'),
 
-    controlMessages: (organizationId: string, deviceId: string, cursor: string | null, signal?: AbortSignal) =>
-      request<ControlMessagesPage>(`GET ${base}/control_messages`, of(organizationId, deviceId), {
-        query: { cursor },
-        signal,
-      }),
+    controlMessages: ({ cursor, ...call }: DeviceCall & PageCall) =>
+      request(`GET ${base}/control_messages`, call, controlMessagesPage, { query: { cursor } }),
 
-    userBrowserAccess: (organizationId: string, deviceId: string, access: unknown) =>
-      posts<DeviceAnswer>('user_browser_access')(organizationId, deviceId, { access }),
+    userBrowserAccess: ({ access, ...call }: DeviceCall & { readonly access: unknown }) =>
+      request(`POST ${base}/user_browser_access`, call, deviceAnswer, { body: { access } }),
 
-    scheduledCheckIns: (organizationId: string, deviceId: string, enabled: boolean) =>
-      request.done(`POST ${base}/scheduled_check_ins`, of(organizationId, deviceId), { body: { enabled } }),
+    scheduledCheckIns: ({ enabled, ...call }: DeviceCall & { readonly enabled: boolean }) =>
+      request.done(`POST ${base}/scheduled_check_ins`, call, { body: { enabled } }),
 
-    retryControl: (organizationId: string, deviceId: string) =>
-      request.done(`POST ${base}/retry_control`, of(organizationId, deviceId), { body: {} }),
+    retryControl: (call: DeviceCall) => request.done(`POST ${base}/retry_control`, call, { body: {} }),
 
-    grants: (organizationId: string, deviceId: string, cursor?: string | null) =>
-      request<DeviceGrantsAnswer>(`GET ${base}/grants`, of(organizationId, deviceId), { query: { cursor } }),
+    async grants({ cursor, ...call }: DeviceCall & PageCall): Promise<DeviceGrantsAnswer> {
+      const page = deviceGrantsAnswer(await request(`GET ${base}/grants`, call, anything, { query: { cursor } }))
+      if (!page) throw new Error('Incomplete device permission response')
+      return page
+    },
 
-    grant: posts<unknown>('grants'),
+    grant: ({ body, ...call }: Posted) => request(`POST ${base}/grants`, call, anything, { body }),
 
-    reviseGrant: (organizationId: string, deviceId: string, grantId: string, body: JsonObject) =>
-      request<unknown>(`POST ${base}/grants/{device_grant_id}/revise`, ofGrant(organizationId, deviceId, grantId), {
-        body,
-      }),
+    reviseGrant: ({ body, ...call }: Posted & { readonly grantId: string }) =>
+      request(`POST ${base}/grants/{grantId}/revise`, call, anything, { body }),
 
-    revokeGrant: (organizationId: string, deviceId: string, grantId: string) =>
-      request<unknown>(`POST ${base}/grants/{device_grant_id}/revoke`, ofGrant(organizationId, deviceId, grantId), {
-        body: {},
-      }),
+    revokeGrant: (call: DeviceCall & { readonly grantId: string }) =>
+      request(`POST ${base}/grants/{grantId}/revoke`, call, anything, { body: {} }),
 
-    allAgentsAccess: (organizationId: string, deviceId: string, enabled: boolean) =>
-      posts<unknown>('grants/all_agents')(organizationId, deviceId, { enabled }),
+    allAgentsAccess: ({ enabled, ...call }: DeviceCall & { readonly enabled: boolean }) =>
+      request(`POST ${base}/grants/all_agents`, call, anything, { body: { enabled } }),
   }
 }

@@ -1,6 +1,8 @@
 import type { JsonObject } from '#shared/checks.ts'
+import { anything, filledText, listOf, number, object, recordOf, text } from '#shared/readers.ts'
+import { listedRecord } from '../record-readers.ts'
 import type { CursorPage, ListedRecord } from '../records.ts'
-import { type ApiRequest, inOrganization } from '../request.ts'
+import type { ApiRequest, OrganizationCall, PageCall } from '../request.ts'
 
 export interface DocumentPage {
   readonly organization: { readonly slug: string }
@@ -10,53 +12,60 @@ export interface DocumentPage {
   readonly [member: string]: unknown
 }
 
+interface SavedDraft {
+  readonly version: number
+  readonly revision: unknown
+}
+
+type DocumentCall = OrganizationCall & { readonly reference: string }
+type AnchorCall = DocumentCall & { readonly anchor: string }
+
+const documentList = recordOf<CursorPage & { readonly artefacts: readonly ListedRecord[] }>(
+  { artefacts: listOf(listedRecord) },
+  { pagination: recordOf<NonNullable<CursorPage['pagination']>>({}, { next: text }) },
+)
+const documentPage = recordOf<DocumentPage>(
+  {
+    organization: recordOf<DocumentPage['organization']>({ slug: text }, {}),
+    preview: recordOf<DocumentPage['preview']>({ kind: text }, {}),
+    artefact: recordOf<DocumentPage['artefact']>({ id: filledText }, {}),
+  },
+  { selected_path: text },
+)
+const savedDraft = recordOf<SavedDraft>({ version: number, revision: anything }, {})
+const threadAnswer = recordOf<{ readonly thread: JsonObject }>({ thread: object }, {})
+
 export function createDocumentsApi(request: ApiRequest) {
-  const of = (organizationId: string, reference: string) => ({
-    organization_id: organizationId,
-    artefact_ref: reference,
-  })
-  const threadPath = '/artefacts/{artefact_ref}/comment_threads/{anchor}' as const
-  const thread = async (...call: Parameters<typeof request<{ thread: JsonObject }>>) =>
-    (await request<{ thread: JsonObject }>(...call)).thread
+  const threadsPath = '/artefacts/{reference}/comment_threads'
 
   return {
-    async list(organizationId: string, cursor?: string | null, signal?: AbortSignal, createdByAgent?: string) {
-      const page = await request<CursorPage & { artefacts: readonly ListedRecord[] }>(
-        'GET /artefacts',
-        inOrganization(organizationId),
-        { query: { editable: true, limit: 50, cursor, created_by_agent: createdByAgent }, signal },
-      )
+    async list({
+      cursor,
+      createdByAgent,
+      ...call
+    }: OrganizationCall & PageCall & { readonly createdByAgent?: string }) {
+      const page = await request('GET /artefacts', call, documentList, {
+        query: { editable: true, limit: 50, cursor, created_by_agent: createdByAgent },
+      })
       return { documents: page.artefacts, next: page.pagination?.next ?? null }
     },
 
-    page: (
-      organizationId: string,
-      reference: string,
-      { signal, version, file }: { signal?: AbortSignal; version?: number; file?: string } = {},
-    ) =>
-      request<DocumentPage>('GET /artefacts/{artefact_ref}/page', of(organizationId, reference), {
-        query: { version, file },
-        signal,
-      }),
+    page: ({ version, file, ...call }: DocumentCall & { readonly version?: number; readonly file?: string }) =>
+      request('GET /artefacts/{reference}/page', call, documentPage, { query: { version, file } }),
 
-    saveDraft: (
-      organizationId: string,
-      reference: string,
-      body: { readonly content: string; readonly revision: unknown },
-    ) =>
-      request<{ version: number; revision: unknown }>(
-        'PUT /artefacts/{artefact_ref}/draft',
-        of(organizationId, reference),
-        { body },
-      ),
+    saveDraft: ({
+      body,
+      ...call
+    }: DocumentCall & { readonly body: { readonly content: string; readonly revision: unknown } }) =>
+      request('PUT /artefacts/{reference}/draft', call, savedDraft, { body }),
 
-    createThread: (organizationId: string, reference: string, body: JsonObject) =>
-      thread('POST /artefacts/{artefact_ref}/comment_threads', of(organizationId, reference), { body }),
+    createThread: async ({ body, ...call }: DocumentCall & { readonly body: JsonObject }) =>
+      (await request(`POST ${threadsPath}`, call, threadAnswer, { body })).thread,
 
-    reply: (organizationId: string, reference: string, anchor: string, text: string) =>
-      thread(`POST ${threadPath}/comments`, { ...of(organizationId, reference), anchor }, { body: { body: text } }),
+    reply: async ({ body, ...call }: AnchorCall & { readonly body: string }) =>
+      (await request(`POST ${threadsPath}/{anchor}/comments`, call, threadAnswer, { body: { body } })).thread,
 
-    setResolved: (organizationId: string, reference: string, anchor: string, resolved: boolean) =>
-      thread(`PATCH ${threadPath}`, { ...of(organizationId, reference), anchor }, { body: { resolved } }),
+    setResolved: async ({ resolved, ...call }: AnchorCall & { readonly resolved: boolean }) =>
+      (await request(`PATCH ${threadsPath}/{anchor}`, call, threadAnswer, { body: { resolved } })).thread,
   }
 }

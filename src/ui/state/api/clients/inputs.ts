@@ -1,12 +1,25 @@
-import { isObject, type JsonObject } from '#shared/checks.ts'
-import { normalizeTranscript } from '#shared/records/message.ts'
-import type { ConversationRecord } from '../../conversation/types.ts'
-import type { SendOptions } from '../../delivery/types.ts'
-import { type ApiRequest, idempotent, ofAgent } from '../request.ts'
+import { isObject, isSafeCount, type JsonObject } from '#shared/checks.ts'
+import {
+  anything,
+  filledText,
+  listOf,
+  object,
+  or,
+  orEmpty,
+  orFalse,
+  parseJson,
+  type Reader,
+  readWhen,
+  recordOf,
+  text,
+} from '#shared/readers.ts'
+import { validateCardSpec } from '#shared/records/cards/index.ts'
+import { conversationRecord } from '../conversation-record.ts'
+import { type AgentCall, type ApiRequest, type ConversationCall, idempotent, type PageCall } from '../request.ts'
 
-export interface RequesterOptions {
+/** A call on behalf of a person who need not be the one that is signed in. */
+interface RequesterCall extends AgentCall {
   readonly requesterUserId?: string | undefined
-  readonly signal?: AbortSignal | undefined
 }
 
 export interface NewAttachment {
@@ -51,12 +64,6 @@ export interface ComposerSuggestion {
   readonly integration?: MentionedIntegration
 }
 
-interface Teammates {
-  readonly browsers: readonly { readonly name: string; readonly label: string; readonly description: string }[]
-  readonly agents: readonly MentionedAgent[]
-  readonly integrations?: readonly MentionedIntegration[] | null
-}
-
 /** A short-lived credential for the voice provider. */
 export interface VoiceSession {
   readonly value: string
@@ -64,242 +71,235 @@ export interface VoiceSession {
 
 const requester = (id: string | undefined) => ({ 'X-Quillmar-Requester-Id': id })
 
-function suggestionsOf({ browsers, agents, integrations }: Teammates): ComposerSuggestion[] {
-  const hidden = { skill_model_visible: false }
-  return [
-    ...browsers.map(({ name, label, description }) => ({
-      source: 'browser',
-      name,
-      display_name: label,
-      description,
-      ...hidden,
-    })),
-    ...agents.map((agent) => ({
-      source: 'agent',
-      name: agent.slug,
-      display_name: agent.name,
-      description: `@${agent.slug}`,
-      ...hidden,
-      agent,
-    })),
-    ...(integrations ?? []).map((integration) => ({
-      source: 'integration',
-      name: integration.slug,
-      display_name: integration.name,
-      description: integration.description,
-      ...hidden,
-      integration,
-    })),
-  ]
+export interface SourcePreview {
+  readonly title?: string | null
+  readonly [member: string]: unknown
 }
 
-export async function readConversation(
+/* The checks */
+
+const sourcePreview = recordOf<SourcePreview>({}, { title: text })
+
+const preparedAttachment = recordOf<PreparedAttachment>(
+  {
+    id: filledText,
+    part_size: readWhen((value): value is number => Number.isSafeInteger(value) && (value as number) > 0),
+    part_count: readWhen(isSafeCount),
+  },
+  {},
+)
+const storedAttachment = recordOf<StoredAttachment>({ id: filledText, status: text }, {})
+const voiceSession = recordOf<VoiceSession>({ value: filledText }, {})
+
+const mentionedAgent = recordOf<MentionedAgent>(
+  { id: filledText, name: text, slug: filledText },
+  { avatar: object, persona: object },
+)
+const mentionedIntegration = recordOf<MentionedIntegration>(
+  { slug: filledText, name: text, description: or(text, ''), toolkit: or(text, '') },
+  {},
+)
+
+const everyCommand = recordOf<ComposerSuggestion>(
+  {
+    source: or(text, 'command'),
+    name: filledText,
+    display_name: or(text, ''),
+    description: or(text, ''),
+    skill_model_visible: orFalse,
+  },
+  { agent: mentionedAgent, integration: mentionedIntegration },
+)
+const command: Reader<ComposerSuggestion> = (value) => {
+  const found = everyCommand(value)
+  return found && { ...found, display_name: found.display_name || found.name }
+}
+const commandsAnswer = recordOf<{ readonly commands: readonly ComposerSuggestion[] }>({ commands: listOf(command) }, {})
+
+const hidden = { skill_model_visible: false }
+
+const browserSuggestion: Reader<ComposerSuggestion> = (value) => {
+  const browser = recordOf<{ readonly name: string; readonly label: string; readonly description: string }>(
+    { name: filledText, label: or(text, ''), description: or(text, '') },
+    {},
+  )(value)
+  if (!browser) return undefined
+  const { name, label, description } = browser
+  return { source: 'browser', name, display_name: label || name, description, ...hidden }
+}
+
+const agentSuggestion: Reader<ComposerSuggestion> = (value) => {
+  const agent = mentionedAgent(value)
+  if (!agent) return undefined
+  const { slug, name } = agent
+  return { source: 'agent', name: slug, display_name: name, description: `@${slug}`, ...hidden, agent }
+}
+
+const integrationSuggestion: Reader<ComposerSuggestion> = (value) => {
+  const integration = mentionedIntegration(value)
+  if (!integration) return undefined
+  const { slug, name, description } = integration
+  return { source: 'integration', name: slug, display_name: name, description, ...hidden, integration }
+}
+
+/** The colleagues that a message can name: browsers, agents and apps, in this order. */
+const teammates: Reader<readonly ComposerSuggestion[]> = (value) =>
+  isObject(value)
+    ? [
+        ...orEmpty(browserSuggestion)(value.browsers),
+        ...orEmpty(agentSuggestion)(value.agents),
+        ...orEmpty(integrationSuggestion)(value.integrations),
+      ]
+    : undefined
+
+const readRecord = conversationRecord(validateCardSpec)
+
+export const readConversation = (
   request: ApiRequest,
-  organizationId: string,
-  agentId: string,
+  call: ConversationCall,
   query: Readonly<Record<string, string | null | undefined>>,
-  { signal, inputKey }: { signal?: AbortSignal | undefined; inputKey?: string | undefined } = {},
-): Promise<ConversationRecord> {
-  const record = await request<ConversationRecord>('GET /agents/{id}/orlet', ofAgent(organizationId, agentId), {
-    query,
-    headers: { 'Idempotency-Key': inputKey },
-    signal,
-  })
-  return normalizeTranscript(record)
+  inputKey?: string,
+) =>
+  request(
+    'GET /agents/{agentId}/orlet',
+    call,
+    // An answer without the id is still the answer to this question.
+    (value) =>
+      readRecord(isObject(value) ? { ...value, conversation_id: value.conversation_id ?? call.conversationId } : value),
+    { query: { conversation_id: call.conversationId, ...query }, headers: { 'Idempotency-Key': inputKey } },
+  )
+
+/** What the person did, told for the statistics. */
+type NoticeCall = AgentCall & {
+  readonly key: string
+  readonly body: { readonly surface: string; readonly source: string }
 }
 
 /** Everything that the composer and the open conversation ask for. */
 export function createInputsApi(request: ApiRequest) {
-  const commands = async (organizationId: string, agentId: string, conversationId: string, signal?: AbortSignal) => {
-    const answer = await request<{ commands: ComposerSuggestion[] }>(
-      'GET /agents/{id}/orlet/commands',
-      ofAgent(organizationId, agentId),
-      { query: { conversation_id: conversationId }, signal },
-    )
-    return answer.commands
-  }
+  const base = '/agents/{agentId}/orlet'
+  const attachmentPath = `${base}/attachments/{attachmentId}` as const
+  const of = ({ conversationId }: ConversationCall) => ({ query: { conversation_id: conversationId } })
+
+  const commands = async (call: ConversationCall) =>
+    (await request(`GET ${base}/commands`, call, commandsAnswer, of(call))).commands
 
   return {
     commands,
 
-    send: (
-      organizationId: string,
-      agentId: string,
-      key: string,
-      body: Readonly<Record<string, unknown>>,
-      { signal, durable, requesterUserId }: SendOptions = {},
-    ) =>
-      request<unknown>('POST /agents/{id}/orlet/inputs', ofAgent(organizationId, agentId), {
+    send: ({
+      key,
+      body,
+      durable,
+      requesterUserId,
+      ...call
+    }: RequesterCall & {
+      readonly key: string
+      readonly body: Readonly<Record<string, unknown>>
+      readonly durable?: boolean | undefined
+    }) =>
+      request(`POST ${base}/inputs`, call, anything, {
         headers: {
           ...idempotent(key),
           ...requester(requesterUserId),
           'X-Quillmar-Input-Delivery': durable ? 'durable' : undefined,
         },
         body,
-        signal,
       }),
 
-    delivery: (
-      organizationId: string,
-      agentId: string,
-      key: string,
-      conversationId: string,
-      requesterMembershipId?: string,
-      signal?: AbortSignal,
-      requesterUserId?: string,
-    ) =>
-      request<unknown>('GET /agents/{id}/orlet/input_delivery', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId, requester_membership_id: requesterMembershipId },
+    delivery: ({
+      key,
+      requesterMembershipId,
+      requesterUserId,
+      ...call
+    }: RequesterCall &
+      ConversationCall & { readonly key: string; readonly requesterMembershipId?: string | undefined }) =>
+      request(`GET ${base}/input_delivery`, call, anything, {
+        query: { conversation_id: call.conversationId, requester_membership_id: requesterMembershipId },
         headers: { ...idempotent(key), ...requester(requesterUserId) },
-        signal,
       }),
 
     /** With `inputKey` the record names the run of that input. */
-    read: (
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      cursor?: string | null,
-      runId?: string | null,
-      requesterMembershipId?: string | null,
-      inputKey?: string,
-    ) =>
+    read: ({
+      cursor,
+      runId,
+      requesterMembershipId,
+      inputKey,
+      ...call
+    }: ConversationCall &
+      PageCall & {
+        readonly runId?: string | null | undefined
+        readonly requesterMembershipId?: string | null | undefined
+        readonly inputKey?: string
+      }) =>
       readConversation(
         request,
-        organizationId,
-        agentId,
-        {
-          conversation_id: conversationId,
-          cursor,
-          run_id: runId,
-          requester_membership_id: requesterMembershipId,
-        },
-        { inputKey },
+        call,
+        { cursor, run_id: runId, requester_membership_id: requesterMembershipId },
+        inputKey,
       ),
 
-    prepareAttachment: (organizationId: string, agentId: string, file: NewAttachment, options: RequesterOptions = {}) =>
-      request<PreparedAttachment>('POST /agents/{id}/orlet/attachments', ofAgent(organizationId, agentId), {
-        headers: requester(options.requesterUserId),
+    prepareAttachment: ({ file, requesterUserId, ...call }: RequesterCall & { readonly file: NewAttachment }) =>
+      request(`POST ${base}/attachments`, call, preparedAttachment, {
+        headers: requester(requesterUserId),
         body: file,
-        signal: options.signal,
       }),
 
-    async uploadAttachmentPart(
-      organizationId: string,
-      agentId: string,
-      attachmentId: string,
-      index: number,
-      bytes: Blob,
-      options: RequesterOptions = {},
-    ): Promise<void> {
+    async uploadAttachmentPart({
+      bytes,
+      requesterUserId,
+      ...call
+    }: RequesterCall & { readonly attachmentId: string; readonly index: number; readonly bytes: Blob }): Promise<void> {
       const body = new Uint8Array(await bytes.arrayBuffer())
-      await request.done(
-        'PUT /agents/{id}/orlet/attachments/{attachment_id}/parts/{index}',
-        { ...ofAgent(organizationId, agentId), attachment_id: attachmentId, index },
-        { headers: requester(options.requesterUserId), body, signal: options.signal },
-      )
+      await request.done(`PUT ${attachmentPath}/parts/{index}`, call, { headers: requester(requesterUserId), body })
     },
 
-    completeAttachment: (
-      organizationId: string,
-      agentId: string,
-      attachmentId: string,
-      options: RequesterOptions = {},
-    ) =>
-      request<StoredAttachment>(
-        'POST /agents/{id}/orlet/attachments/{attachment_id}/complete',
-        { ...ofAgent(organizationId, agentId), attachment_id: attachmentId },
-        { headers: requester(options.requesterUserId), body: {}, signal: options.signal },
-      ),
-
-    async composerSuggestions(
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      kind: string,
-      signal?: AbortSignal,
-      query = '',
-    ): Promise<ComposerSuggestion[]> {
-      if (kind !== 'agents') return commands(organizationId, agentId, conversationId, signal)
-      return suggestionsOf(
-        await request<Teammates>('GET /agents/{id}/orlet/teammates', ofAgent(organizationId, agentId), {
-          query: { q: query },
-          signal,
-        }),
-      )
-    },
-
-    image: (
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      messageId: string,
-      index: number,
-      signal?: AbortSignal,
-    ) =>
-      request<Blob>('GET /agents/{id}/orlet/message_image', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId, message_id: messageId, index },
-        answer: 'blob',
-        signal,
-      }),
-
-    transcriptionSession: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<VoiceSession>('POST /agents/{id}/orlet/transcription_session', ofAgent(organizationId, agentId), {
+    completeAttachment: ({ requesterUserId, ...call }: RequesterCall & { readonly attachmentId: string }) =>
+      request(`POST ${attachmentPath}/complete`, call, storedAttachment, {
+        headers: requester(requesterUserId),
         body: {},
-        signal,
       }),
 
-    callSession: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<VoiceSession>('POST /agents/{id}/orlet/call_session', ofAgent(organizationId, agentId), {
-        body: {},
-        signal,
+    composerSuggestions: async ({
+      kind,
+      search = '',
+      ...call
+    }: ConversationCall & { readonly kind: string; readonly search?: string | undefined }) =>
+      kind === 'agents' ? request(`GET ${base}/teammates`, call, teammates, { query: { q: search } }) : commands(call),
+
+    image: ({ messageId, index, ...call }: ConversationCall & { readonly messageId: string; readonly index: number }) =>
+      request.blob(`GET ${base}/message_image`, call, {
+        query: { conversation_id: call.conversationId, message_id: messageId, index },
       }),
 
-    warm: (organizationId: string, agentId: string, conversationId: string) =>
-      request<unknown>('POST /agents/{id}/orlet/warm', ofAgent(organizationId, agentId), {
-        body: { conversation_id: conversationId },
-      }),
+    transcriptionSession: (call: AgentCall) =>
+      request(`POST ${base}/transcription_session`, call, voiceSession, { body: {} }),
 
-    markedRead: (organizationId: string, agentId: string, key: string, body: { surface: string; source: string }) =>
-      request<unknown>('POST /agents/{id}/orlet/marked_read', ofAgent(organizationId, agentId), {
-        headers: idempotent(key),
-        body,
-      }),
+    callSession: (call: AgentCall) => request(`POST ${base}/call_session`, call, voiceSession, { body: {} }),
 
-    browserOpened: (organizationId: string, agentId: string, key: string, body: { surface: string; source: string }) =>
-      request<unknown>('POST /agents/{id}/orlet/browser_opened', ofAgent(organizationId, agentId), {
-        headers: idempotent(key),
-        body,
-      }),
+    warm: (call: ConversationCall) =>
+      request.done(`POST ${base}/warm`, call, { body: { conversation_id: call.conversationId } }),
 
-    missionControlCard: (organizationId: string, agentId: string, conversationId = 'main', signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/mission_control_card', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId },
-        signal,
-      }),
+    markedRead: ({ key, body, ...call }: NoticeCall) =>
+      request.done(`POST ${base}/marked_read`, call, { headers: idempotent(key), body }),
 
-    usage: (organizationId: string, agentId: string, conversationId: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/usage', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId },
-        signal,
-      }),
+    browserOpened: ({ key, body, ...call }: NoticeCall) =>
+      request.done(`POST ${base}/browser_opened`, call, { headers: idempotent(key), body }),
 
-    runUsage: (organizationId: string, agentId: string, window: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/run_usage', ofAgent(organizationId, agentId), {
-        query: { window },
-        signal,
-      }),
+    missionControlCard: (call: ConversationCall) => request(`GET ${base}/mission_control_card`, call, object, of(call)),
 
-    debug: (organizationId: string, agentId: string, conversationId: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/debug', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId },
-        signal,
-      }),
+    usage: (call: ConversationCall) => request(`GET ${base}/usage`, call, object, of(call)),
 
-    async preview(sourceLink: string, signal?: AbortSignal): Promise<{ readonly title?: string | null }> {
+    runUsage: ({ window, ...call }: AgentCall & { readonly window: string }) =>
+      request(`GET ${base}/run_usage`, call, object, { query: { window } }),
+
+    debug: (call: ConversationCall) => request(`GET ${base}/debug`, call, object, of(call)),
+
+    async preview(sourceLink: string, signal?: AbortSignal): Promise<SourcePreview> {
       const token = new URL(sourceLink).searchParams.get('token') ?? ''
-      const preview = await request<unknown>('GET /api/v1/agent_web_previews', {}, { query: { token }, signal })
-      if (!isObject(preview)) throw new Error('Source preview unavailable')
+      const answer = await request.text('GET /api/v1/agent_web_previews', { signal }, { query: { token } })
+      const preview = sourcePreview(parseJson(answer))
+      if (!preview) throw new Error('Source preview unavailable')
       return preview
     },
   }

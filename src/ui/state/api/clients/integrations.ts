@@ -1,82 +1,62 @@
 import { isApiStatus } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
+import { anything, object } from '#shared/readers.ts'
 import { mergeById } from '../merge-by-id.ts'
+import { appConnectionsPage } from '../record-readers.ts'
 import type { AppConnectionsPage } from '../records.ts'
-import { type ApiRequest, idempotent, ofAgent } from '../request.ts'
+import { type AgentCall, type ApiRequest, idempotent } from '../request.ts'
 
-type Query = Readonly<Record<string, string | boolean | null | undefined>>
+type QueryCall = AgentCall & { readonly query?: Readonly<Record<string, string | boolean | null | undefined>> }
+type PostCall = AgentCall & { readonly body: JsonObject }
 
 /** One agent's apps and channels. */
 export function createIntegrationsApi(request: ApiRequest) {
+  const base = '/agents/{agentId}/orlet'
   return {
-    agent: (organizationId: string, agentId: string, query: Query = {}, signal?: AbortSignal) =>
-      request<AppConnectionsPage>('GET /agents/{id}/orlet/integrations', ofAgent(organizationId, agentId), {
-        query,
-        signal,
-      }),
+    agent: ({ query = {}, ...call }: QueryCall) =>
+      request(`GET ${base}/integrations`, call, appConnectionsPage, { query }),
 
-    setEnabled: (
-      organizationId: string,
-      agentId: string,
-      connectionId: string,
-      enabled: boolean,
-      generation: number,
-      signal?: AbortSignal,
-    ) =>
-      request<unknown>('POST /agents/{id}/orlet/integrations', ofAgent(organizationId, agentId), {
+    setEnabled: ({
+      connectionId,
+      enabled,
+      generation,
+      ...call
+    }: AgentCall & { readonly connectionId: string; readonly enabled: boolean; readonly generation: number }) =>
+      request(`POST ${base}/integrations`, call, anything, {
         body: { connection_id: connectionId, enabled, generation },
-        signal,
       }),
 
-    slackChannels: (organizationId: string, agentId: string, query: Query = {}, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/slack/channels', ofAgent(organizationId, agentId), { query, signal }),
+    slackChannels: ({ query = {}, ...call }: QueryCall) =>
+      request(`GET ${base}/slack/channels`, call, object, { query }),
 
-    updateSlack: (organizationId: string, agentId: string, key: string, body: JsonObject) =>
-      request<JsonObject>('POST /agents/{id}/orlet/slack', ofAgent(organizationId, agentId), {
-        headers: idempotent(key),
-        body,
-      }),
+    updateSlack: ({ key, body, ...call }: PostCall & { readonly key: string }) =>
+      request(`POST ${base}/slack`, call, object, { headers: idempotent(key), body }),
 
-    updateSlackApp: (organizationId: string, agentId: string, body: JsonObject) =>
-      request<JsonObject>('POST /agents/{id}/orlet/slack/app', ofAgent(organizationId, agentId), { body }),
+    updateSlackApp: ({ body, ...call }: PostCall) => request(`POST ${base}/slack/app`, call, object, { body }),
 
-    updateSlackAsYou: (organizationId: string, agentId: string, body: JsonObject) =>
-      request<JsonObject>('POST /agents/{id}/orlet/slack/as_you', ofAgent(organizationId, agentId), { body }),
+    updateSlackAsYou: ({ body, ...call }: PostCall) => request(`POST ${base}/slack/as_you`, call, object, { body }),
 
-    emailInbox: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/email', ofAgent(organizationId, agentId), { signal }),
+    emailInbox: (call: AgentCall) => request(`GET ${base}/email`, call, object),
 
-    emailMessage: (organizationId: string, agentId: string, messageId: string, signal?: AbortSignal) =>
-      request<JsonObject>(
-        'GET /agents/{id}/orlet/email/{message_id}',
-        { ...ofAgent(organizationId, agentId), message_id: messageId },
-        { signal },
-      ),
+    emailMessage: (call: AgentCall & { readonly messageId: string }) =>
+      request(`GET ${base}/email/{messageId}`, call, object),
   }
 }
 
 /** All pages of an agent's apps as one; null when the agent has none to show. */
 export async function loadAppConnections(
   integrations: Pick<ReturnType<typeof createIntegrationsApi>, 'agent'>,
-  organizationId: string,
-  agentId: string,
-  signal?: AbortSignal,
-  catalogQuery?: string,
+  { catalogQuery, ...call }: AgentCall & { readonly catalogQuery?: string },
 ): Promise<AppConnectionsPage | null> {
   try {
-    let page = await integrations.agent(
-      organizationId,
-      agentId,
-      catalogQuery ? { catalog_q: catalogQuery } : {},
-      signal,
-    )
+    let page = await integrations.agent({ ...call, query: catalogQuery ? { catalog_q: catalogQuery } : {} })
     const catalog = new Map(page.catalog.map((entry) => [entry.toolkit, entry]))
     let connections = mergeById(page.connections)
     const seen = new Set<string>()
     for (let cursor = page.pagination?.next; cursor; cursor = page.pagination?.next) {
       if (seen.has(cursor)) throw new Error('App connection pagination did not advance')
       seen.add(cursor)
-      page = await integrations.agent(organizationId, agentId, { cursor }, signal)
+      page = await integrations.agent({ ...call, query: { cursor } })
       connections = mergeById(connections, page.connections)
       // Later pages are read without the search, so their catalog would widen the answer.
       if (!catalogQuery) for (const entry of page.catalog) catalog.set(entry.toolkit, entry)

@@ -1,54 +1,49 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { type ApiRequest, idempotent, ofAgent } from '../request.ts'
+import { anything, listOf, orNull, recordOf, text } from '#shared/readers.ts'
+import { type ApiRequest, type ConversationCall, idempotent } from '../request.ts'
 
-export interface InteractionScope {
-  readonly organizationId: string
-  readonly agentId: string
-  readonly conversationId: string
-}
+type InteractionCall = ConversationCall & { readonly requestId: string }
 
 export interface InteractionChange {
   readonly conversation_id: string
   readonly expected_revision: number
 }
 
+const connectAnswer = recordOf<{ readonly interaction: unknown; readonly redirect_url: string | null }>(
+  { interaction: anything, redirect_url: orNull(text) },
+  {},
+)
+const batchAnswer = recordOf<{ readonly interactions: readonly unknown[] }>({ interactions: listOf(anything) }, {})
+
 /** Records come as they are: `parseInteraction` decides what they are worth. */
 export function createInteractionsApi(request: ApiRequest) {
-  const of = ({ organizationId, agentId }: InteractionScope, requestId: string) => ({
-    ...ofAgent(organizationId, agentId),
-    request_id: requestId,
-  })
-  const one = '/agents/{id}/orlet/interactions/{request_id}' as const
+  const base = '/agents/{agentId}/orlet/interactions'
 
   const change =
     <Body extends InteractionChange>(path: 'responses' | 'cancel') =>
-    async (scope: InteractionScope, requestId: string, key: string, body: Body, signal?: AbortSignal) => {
-      if (!scope.conversationId || body.conversation_id !== scope.conversationId)
+    async ({ key, body, ...call }: InteractionCall & { readonly key: string; readonly body: Body }) => {
+      if (!call.conversationId || body.conversation_id !== call.conversationId)
         throw new Error('Interaction scope mismatch.')
-      return request<unknown>(`POST ${one}/${path}`, of(scope, requestId), { headers: idempotent(key), body, signal })
+      return request(`POST ${base}/{requestId}/${path}`, call, anything, { headers: idempotent(key), body })
     }
 
   return {
-    connect: (scope: InteractionScope, requestId: string, expectedRevision: number, signal?: AbortSignal) =>
-      request<{ interaction: unknown; redirect_url: string | null }>(`POST ${one}/connect`, of(scope, requestId), {
-        body: { conversation_id: scope.conversationId, expected_revision: expectedRevision },
-        signal,
+    connect: ({ expectedRevision, ...call }: InteractionCall & { readonly expectedRevision: number }) =>
+      request(`POST ${base}/{requestId}/connect`, call, connectAnswer, {
+        body: { conversation_id: call.conversationId, expected_revision: expectedRevision },
       }),
 
-    async batch(scope: InteractionScope, requestIds?: readonly string[], signal?: AbortSignal) {
-      if (!scope.conversationId || (requestIds && (requestIds.length < 1 || requestIds.length > 50)))
+    async batch({ requestIds, ...call }: ConversationCall & { readonly requestIds?: readonly string[] }) {
+      if (!call.conversationId || (requestIds && (requestIds.length < 1 || requestIds.length > 50)))
         throw new Error('A conversation and 1–50 interaction IDs are required.')
-      return request<{ interactions: readonly unknown[] }>(
-        'GET /agents/{id}/orlet/interactions',
-        ofAgent(scope.organizationId, scope.agentId),
-        { query: { conversation_id: scope.conversationId, 'ids[]': requestIds }, signal },
-      )
+      return request(`GET ${base}`, call, batchAnswer, {
+        query: { conversation_id: call.conversationId, 'ids[]': requestIds },
+      })
     },
 
-    async read(scope: InteractionScope, requestId: string, signal?: AbortSignal) {
-      if (!scope.conversationId) throw new Error('A conversation is required.')
-      const query = { conversation_id: scope.conversationId }
-      return request<unknown>(`GET ${one}`, of(scope, requestId), { query, signal })
+    async read(call: InteractionCall) {
+      if (!call.conversationId) throw new Error('A conversation is required.')
+      return request(`GET ${base}/{requestId}`, call, anything, { query: { conversation_id: call.conversationId } })
     },
 
     respond: change<InteractionChange & { readonly answer: JsonObject }>('responses'),

@@ -1,67 +1,65 @@
 import type { JsonObject } from '#shared/checks.ts'
-import type { DeviceControlOperation } from '../records.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import { object, recordOf } from '#shared/readers.ts'
+import { operationAnswer } from '../record-readers.ts'
+import type { AgentCall, ApiRequest, Call, PageCall } from '../request.ts'
 
-interface OperationAnswer {
-  readonly operation: DeviceControlOperation
-}
+const base = '/agents/{agentId}/orlet/local_threads'
 
-const base = '/agents/{id}/orlet/local_threads' as const
+const threadAnswer = recordOf<{ readonly thread: JsonObject }>({ thread: object }, {})
+const policyAnswer = recordOf<{ readonly policy: JsonObject }>({ policy: object }, {})
+const decisionAnswer = recordOf<{ readonly policy?: JsonObject }>({}, { policy: object })
+const taskAnswer = recordOf<{ readonly task: JsonObject }>({ task: object }, {})
+
+type Posted = Call & { readonly body: JsonObject }
 
 /** Makes a thread of a person's computer known to an agent. */
-export function createLocalThreadAdoptionApi(request: ApiRequest, organizationId: string, agentId: string) {
-  const agent = ofAgent(organizationId, agentId)
+export function createLocalThreadAdoptionApi(request: ApiRequest, agent: AgentCall) {
   return {
-    create: async (body: JsonObject, signal?: AbortSignal) =>
-      (await request<OperationAnswer>(`POST ${base}`, agent, { body, signal })).operation,
+    create: async ({ body, ...call }: Posted) =>
+      (await request(`POST ${base}`, { ...agent, ...call }, operationAnswer, { body })).operation,
 
-    read: async (operationId: string, signal?: AbortSignal) => {
-      const params = { ...agent, operation_id: operationId }
-      return (await request<OperationAnswer>(`GET ${base}/operations/{operation_id}`, params, { signal })).operation
-    },
+    read: async (call: Call & { readonly operationId: string }) =>
+      (await request(`GET ${base}/operations/{operationId}`, { ...agent, ...call }, operationAnswer)).operation,
   }
 }
 
-export function createLocalThreadApi(request: ApiRequest, organizationId: string, agentId: string, threadId: string) {
-  const thread = { ...ofAgent(organizationId, agentId), local_thread_id: threadId }
-  const one = `${base}/{local_thread_id}` as const
-  const deliveryOf = (deliveryId: string) => ({ ...thread, delivery_id: deliveryId })
+export function createLocalThreadApi(request: ApiRequest, thread: AgentCall & { readonly threadId: string }) {
+  const one = `${base}/{threadId}` as const
   return {
-    show: async (signal?: AbortSignal) =>
-      (await request<{ thread: JsonObject }>(`GET ${one}`, thread, { signal })).thread,
+    show: async (call: Call = {}) => (await request(`GET ${one}`, { ...thread, ...call }, threadAnswer)).thread,
 
-    create: async (
-      body: { readonly key: string; readonly action: string; readonly arguments: JsonObject },
-      signal?: AbortSignal,
-    ) => (await request<OperationAnswer>(`POST ${one}/operations`, thread, { body, signal })).operation,
+    create: async ({
+      body,
+      ...call
+    }: Call & { readonly body: { readonly key: string; readonly action: string; readonly arguments: JsonObject } }) =>
+      (await request(`POST ${one}/operations`, { ...thread, ...call }, operationAnswer, { body })).operation,
 
-    read: async (operationId: string, signal?: AbortSignal) => {
-      const params = { ...thread, operation_id: operationId }
-      return (await request<OperationAnswer>(`GET ${one}/operations/{operation_id}`, params, { signal })).operation
-    },
+    read: async (call: Call & { readonly operationId: string }) =>
+      (await request(`GET ${one}/operations/{operationId}`, { ...thread, ...call }, operationAnswer)).operation,
 
-    deliveryPolicy: async (cursor?: string | null, signal?: AbortSignal) =>
-      (await request<{ policy: JsonObject }>(`GET ${one}/delivery_policy`, thread, { query: { cursor }, signal }))
-        .policy,
+    deliveryPolicy: async ({ cursor, ...call }: Call & PageCall = {}) =>
+      (await request(`GET ${one}/delivery_policy`, { ...thread, ...call }, policyAnswer, { query: { cursor } })).policy,
 
-    updateDeliveryPolicy: async (body: JsonObject, signal?: AbortSignal) =>
-      (await request<{ policy: JsonObject }>(`PUT ${one}/delivery_policy`, thread, { body, signal })).policy,
+    updateDeliveryPolicy: async ({ body, ...call }: Posted) =>
+      (await request(`PUT ${one}/delivery_policy`, { ...thread, ...call }, policyAnswer, { body })).policy,
 
-    decideDelivery: (deliveryId: string, body: JsonObject, signal?: AbortSignal) =>
-      request<{ policy?: JsonObject }>(`PUT ${one}/deliveries/{delivery_id}`, deliveryOf(deliveryId), { body, signal }),
+    decideDelivery: ({ body, ...call }: Posted & { readonly deliveryId: string }) =>
+      request(`PUT ${one}/deliveries/{deliveryId}`, { ...thread, ...call }, decisionAnswer, { body }),
 
-    deliveryReceipt: (deliveryId: string, signal?: AbortSignal, expectedVersion?: number) =>
-      request<JsonObject>(`GET ${one}/deliveries/{delivery_id}`, deliveryOf(deliveryId), {
+    deliveryReceipt: ({
+      expectedVersion,
+      ...call
+    }: Call & { readonly deliveryId: string; readonly expectedVersion?: number }) =>
+      request(`GET ${one}/deliveries/{deliveryId}`, { ...thread, ...call }, object, {
         query: { expected_version: expectedVersion },
-        signal,
       }),
 
-    taskResult: async (cursor?: string | null, signal?: AbortSignal) => {
+    taskResult: async ({ cursor, ...call }: Call & PageCall = {}) => {
       const query = { limit: 10, cursor: cursor || undefined }
-      return (await request<{ task: JsonObject }>(`GET ${one}/task`, thread, { query, signal })).task
+      return (await request(`GET ${one}/task`, { ...thread, ...call }, taskAnswer, { query })).task
     },
 
-    disconnectRelay: async (signal?: AbortSignal) =>
-      (await request<{ thread: JsonObject }>(`DELETE ${one}/relay`, thread, { signal })).thread,
+    disconnectRelay: async (call: Call = {}) =>
+      (await request(`DELETE ${one}/relay`, { ...thread, ...call }, threadAnswer)).thread,
   }
 }

@@ -1,8 +1,9 @@
 import { toApiError } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
+import { filledText, object, parseJson, recordOf, text } from '#shared/readers.ts'
 import { servicePath } from '#shared/service-call.ts'
 import { bridgedCall, type RequestBridge } from '../bridge-transport.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import type { AgentCall, ApiRequest, Call } from '../request.ts'
 
 export interface RelayOwner {
   readonly organizationId: string
@@ -19,68 +20,44 @@ export interface RelayOperation {
   readonly [member: string]: unknown
 }
 
-interface OperationAnswer {
-  readonly operation: RelayOperation
-}
-
-function parseJson(bytes: Uint8Array): unknown {
-  try {
-    return JSON.parse(new TextDecoder().decode(bytes))
-  } catch {
-    return null
-  }
-}
+const relayAnswer = recordOf<{ readonly operation: RelayOperation }>(
+  { operation: recordOf<RelayOperation>({ id: filledText, state: text }, { status_action: object }) },
+  {},
+)
 
 export function createRelayApi(request: ApiRequest, bridge: RequestBridge) {
+  const base = '/agents/{agentId}/orlet/relay'
   return {
-    message({ organizationId, agentId, requesterId }: RelayOwner) {
-      const create = async (body: JsonObject, signal?: AbortSignal) => {
-        const answer = await request<OperationAnswer>(
-          'POST /agents/{id}/orlet/relay/operations',
-          ofAgent(organizationId, agentId),
-          { body, signal },
-        )
-        return answer.operation
-      }
-      const readOnce = async (operationId: string, signal?: AbortSignal) => {
-        const answer = await request<OperationAnswer>(
-          'GET /agents/{id}/orlet/relay/operations/{operation_id}',
-          { ...ofAgent(organizationId, agentId), operation_id: operationId },
-          { signal },
-        )
-        return answer.operation
-      }
+    message({ requesterId, ...agent }: RelayOwner) {
+      const create = async ({ body, ...call }: Call & { readonly body: JsonObject }) =>
+        (await request(`POST ${base}/operations`, { ...agent, ...call }, relayAnswer, { body })).operation
+      const readOnce = async (call: Call & { readonly operationId: string }) =>
+        (await request(`GET ${base}/operations/{operationId}`, { ...agent, ...call }, relayAnswer)).operation
       return {
         create,
-        async read(operationId: string, signal?: AbortSignal): Promise<RelayOperation> {
-          const operation = await readOnce(operationId, signal)
+        async read(call: Call & { readonly operationId: string }): Promise<RelayOperation> {
+          const operation = await readOnce(call)
           if (!operation.status_action) return operation
-          await create({ ...operation.status_action, requester_id: requesterId, key: crypto.randomUUID() }, signal)
-          return readOnce(operationId, signal)
+          const body = { ...operation.status_action, requester_id: requesterId, key: crypto.randomUUID() }
+          await create({ body, signal: call.signal })
+          return readOnce(call)
         },
       }
     },
 
-    async downloadFile(organizationId: string, agentId: string, fileId: string, signal?: AbortSignal) {
-      const path = servicePath({
-        path: '/agents/{id}/orlet/relay/files/{file_id}',
-        params: { ...ofAgent(organizationId, agentId), file_id: fileId },
-      })
-      const answer = await bridgedCall(bridge, { method: 'GET', path, responseType: 'relay-file' }, signal)
-      if (answer.status < 200 || answer.status > 299) throw toApiError(parseJson(answer.body), answer)
+    async downloadFile(call: AgentCall & { readonly fileId: string }) {
+      const path = servicePath({ path: `${base}/files/{fileId}`, params: call })
+      const answer = await bridgedCall(bridge, { method: 'GET', path, responseType: 'relay-file' }, call.signal)
+      if (answer.status < 200 || answer.status > 299)
+        throw toApiError(parseJson(new TextDecoder().decode(answer.body)), answer)
       if (!answer.filename) throw new Error('Relay attachment is unavailable.')
       return { filename: answer.filename, blob: new Blob([answer.body], { type: 'application/octet-stream' }) }
     },
 
-    inspect: (
-      organizationId: string,
-      agentId: string,
-      query: Readonly<Record<string, string | null | undefined>>,
-      signal?: AbortSignal,
-    ) =>
-      request<JsonObject>('GET /agents/{id}/orlet/relay/inspection', ofAgent(organizationId, agentId), {
-        query,
-        signal,
-      }),
+    inspect: ({
+      query,
+      ...call
+    }: AgentCall & { readonly query: Readonly<Record<string, string | null | undefined>> }) =>
+      request(`GET ${base}/inspection`, call, object, { query }),
   }
 }

@@ -1,38 +1,24 @@
 import type { JsonObject } from '#shared/checks.ts'
-import type { RepositoriesValue } from '../records.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import { object } from '#shared/readers.ts'
+import { repositoriesValue } from '../record-readers.ts'
+import type { AgentCall, ApiRequest } from '../request.ts'
+
+type RepositoryCall = AgentCall & { readonly repository: string }
 
 export function createRepositoriesApi(request: ApiRequest) {
-  const environment = (
-    organizationId: string,
-    agentId: string,
-    repository: string,
-    body: { readonly branch?: string },
-    signal?: AbortSignal,
-  ) =>
-    request<JsonObject>(
-      'POST /agents/{id}/orlet/repositories/{repository}/environment',
-      { ...ofAgent(organizationId, agentId), repository },
-      { body, signal },
-    )
+  const base = '/agents/{agentId}/orlet/repositories'
+  const environment = (call: RepositoryCall, body: { readonly branch?: string }) =>
+    request(`POST ${base}/{repository}/environment`, call, object, { body })
 
   return {
-    read: (organizationId: string, agentId: string, search = '', signal?: AbortSignal) =>
-      request<RepositoriesValue>('GET /agents/{id}/orlet/repositories', ofAgent(organizationId, agentId), {
-        query: { q: search },
-        signal,
-      }),
+    read: ({ search = '', ...call }: AgentCall & { readonly search?: string }) =>
+      request(`GET ${base}`, call, repositoriesValue, { query: { q: search } }),
 
-    save: (organizationId: string, agentId: string, body: JsonObject, signal?: AbortSignal) =>
-      request<RepositoriesValue>('PUT /agents/{id}/orlet/repositories', ofAgent(organizationId, agentId), {
-        body,
-        signal,
-      }),
+    save: ({ body, ...call }: AgentCall & { readonly body: JsonObject }) =>
+      request(`PUT ${base}`, call, repositoriesValue, { body }),
 
-    prepare: (organizationId: string, agentId: string, repository: string, signal?: AbortSignal) =>
-      environment(organizationId, agentId, repository, {}, signal),
+    prepare: (call: RepositoryCall) => environment(call, {}),
 
-    checkBranch: (organizationId: string, agentId: string, repository: string, branch: string, signal?: AbortSignal) =>
-      environment(organizationId, agentId, repository, { branch }, signal),
+    checkBranch: ({ branch, ...call }: RepositoryCall & { readonly branch: string }) => environment(call, { branch }),
   }
 }

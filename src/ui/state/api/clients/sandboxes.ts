@@ -1,5 +1,6 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { type ApiRequest, inOrganization, ofAgent } from '../request.ts'
+import { filledText, number, orEmpty, orFalse, orNull, recordOf, text } from '#shared/readers.ts'
+import type { AgentCall, ApiRequest, OrganizationCall } from '../request.ts'
 
 export interface SandboxSettings {
   readonly selection: { readonly integration_id: string | null; readonly generation: number } | null
@@ -7,22 +8,30 @@ export interface SandboxSettings {
   readonly can_manage: boolean
 }
 
+const integration = recordOf<SandboxSettings['integrations'][number]>({ id: filledText, name: text }, {})
+const sandboxSettings = recordOf<SandboxSettings>(
+  {
+    selection: orNull(
+      recordOf<NonNullable<SandboxSettings['selection']>>({ integration_id: orNull(text), generation: number }, {}),
+    ),
+    integrations: orEmpty(integration),
+    can_manage: orFalse,
+  },
+  {},
+)
+
 export function createSandboxesApi(request: ApiRequest) {
   return {
-    create: (organizationId: string, body: JsonObject, signal?: AbortSignal) =>
-      request<{ id: string; name: string }>('POST /sandbox_integrations', inOrganization(organizationId), {
-        body,
-        signal,
-      }),
+    create: ({ body, ...call }: OrganizationCall & { readonly body: JsonObject }) =>
+      request('POST /sandbox_integrations', call, integration, { body }),
 
-    settings: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<SandboxSettings>('GET /agents/{id}/orlet/sandbox', ofAgent(organizationId, agentId), { signal }),
+    settings: (call: AgentCall) => request('GET /agents/{agentId}/orlet/sandbox', call, sandboxSettings),
 
-    select: (
-      organizationId: string,
-      agentId: string,
-      body: { readonly integration_id: string | null; readonly expected_generation: number },
-      signal?: AbortSignal,
-    ) => request<SandboxSettings>('PUT /agents/{id}/orlet/sandbox', ofAgent(organizationId, agentId), { body, signal }),
+    select: ({
+      body,
+      ...call
+    }: AgentCall & {
+      readonly body: { readonly integration_id: string | null; readonly expected_generation: number }
+    }) => request('PUT /agents/{agentId}/orlet/sandbox', call, sandboxSettings, { body }),
   }
 }

@@ -1,56 +1,55 @@
 import { assertApiOk } from '#shared/api-error.ts'
-import type { JsonObject } from '#shared/checks.ts'
+import { isObject, type JsonObject } from '#shared/checks.ts'
 import { inlineImageAccept, isNotInlineImage, isNotVideo, mediaType, videoAccept } from '#shared/inline-media.ts'
+import { anything, listOf, object, type Reader, recordOf } from '#shared/readers.ts'
 import type { ServiceMethod } from '#shared/service-call.ts'
 import { contentDispositionFilename, readInlineImageChunks } from '../attachments.ts'
-import type {
-  AgentSettings,
-  ItemsPage,
-  LibraryPage,
-  PendingSubscriptionChange,
-  RoutinesPage,
-  SkillsValue,
-  SubscriptionAction,
-  SubscriptionState,
-} from '../records.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import {
+  agentSettings,
+  itemsPage,
+  libraryPage,
+  routinesPage,
+  skillsValue,
+  subscriptionState,
+} from '../record-readers.ts'
+import type { PendingSubscriptionChange, SubscriptionAction, SubscriptionState } from '../records.ts'
+import type { AgentCall, ApiRequest, PageCall } from '../request.ts'
 
-const downloadRoute = 'GET /agents/{id}/orlet/library/{artifact_id}/download'
+type ArtifactCall = AgentCall & { readonly artifactId: string }
+
+const downloadRoute = 'GET /agents/{agentId}/orlet/library/{artifactId}/download'
+
+const subscriptionModels = recordOf<{ readonly models: readonly JsonObject[] }>({ models: listOf(object) }, {})
+
+const subscriptionChange: Reader<SubscriptionState | PendingSubscriptionChange> = (value) =>
+  isObject(value) && 'pending' in value ? (value as unknown as PendingSubscriptionChange) : subscriptionState(value)
 
 /** The data of an agent's settings panel. */
 export function createSidebarApi(request: ApiRequest) {
+  const base = '/agents/{agentId}/orlet'
+
   const reads =
-    <T>(path: string) =>
-    (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<T>(`GET /agents/{id}/orlet/${path}`, ofAgent(organizationId, agentId), { signal })
+    <T>(path: string, read: Reader<T>) =>
+    (call: AgentCall) =>
+      request(`GET ${base}/${path}`, call, read)
 
   const pages =
-    <T>(path: string) =>
-    (organizationId: string, agentId: string, cursor?: string | null, signal?: AbortSignal) =>
-      request<T>(`GET /agents/{id}/orlet/${path}`, ofAgent(organizationId, agentId), { query: { cursor }, signal })
+    <T>(path: string, read: Reader<T>) =>
+    ({ cursor, ...call }: AgentCall & PageCall) =>
+      request(`GET ${base}/${path}`, call, read, { query: { cursor } })
 
   const changes =
-    <T, Body extends object = JsonObject>(method: ServiceMethod, path: string) =>
-    (organizationId: string, agentId: string, body: Body, signal?: AbortSignal) =>
-      request<T>(`${method} /agents/{id}/orlet/${path}`, ofAgent(organizationId, agentId), { body, signal })
-
-  const ofArtifact = (organizationId: string, agentId: string, artifactId: string) => ({
-    ...ofAgent(organizationId, agentId),
-    artifact_id: artifactId,
-  })
+    <T, Body extends object = JsonObject>(method: ServiceMethod, path: string, read: Reader<T>) =>
+    ({ body, ...call }: AgentCall & { readonly body: Body }) =>
+      request(`${method} ${base}/${path}`, call, read, { body })
 
   const openMedia = async (
-    params: ReturnType<typeof ofArtifact>,
+    call: ArtifactCall,
     accept: string,
     isRefused: (headers: Headers) => boolean,
     refusal: string,
-    signal: AbortSignal | undefined,
   ) => {
-    const result = await request.result<ReadableStream<Uint8Array<ArrayBuffer>> | null>(downloadRoute, params, {
-      headers: { Accept: accept },
-      answer: 'stream',
-      signal,
-    })
+    const result = await request.stream(downloadRoute, call, { headers: { Accept: accept } })
     assertApiOk(result)
     const { headers } = result.response as Response
     if (result.data && !isRefused(headers)) return { stream: result.data, headers }
@@ -59,75 +58,53 @@ export function createSidebarApi(request: ApiRequest) {
   }
 
   return {
-    runtime: reads<JsonObject>('runtime'),
-    updateRuntime: changes<JsonObject>('PATCH', 'runtime'),
-    resetRuntime: changes<JsonObject>('POST', 'runtime/reset'),
-    environment: reads<JsonObject>('environment'),
-    updateEnvironment: changes<JsonObject>('PATCH', 'environment'),
+    runtime: reads('runtime', object),
+    updateRuntime: changes('PATCH', 'runtime', object),
+    resetRuntime: changes('POST', 'runtime/reset', object),
+    environment: reads('environment', object),
+    updateEnvironment: changes('PATCH', 'environment', object),
 
-    subscriptions: (organizationId: string, agentId: string, signal?: AbortSignal, refreshProvider?: string) =>
-      request<SubscriptionState>('GET /agents/{id}/orlet/subscriptions', ofAgent(organizationId, agentId), {
-        query: { refresh_provider: refreshProvider },
-        signal,
-      }),
+    subscriptions: ({ refreshProvider, ...call }: AgentCall & { readonly refreshProvider?: string | undefined }) =>
+      request(`GET ${base}/subscriptions`, call, subscriptionState, { query: { refresh_provider: refreshProvider } }),
     updateSubscriptions: changes<SubscriptionState | PendingSubscriptionChange, SubscriptionAction>(
       'POST',
       'subscriptions',
+      subscriptionChange,
     ),
-    subscriptionModels: (organizationId: string, agentId: string, profileId: string, signal?: AbortSignal) =>
-      request<{ models: readonly JsonObject[] }>(
-        'GET /agents/{id}/orlet/subscriptions/models',
-        ofAgent(organizationId, agentId),
-        { query: { profile_id: profileId }, signal },
-      ),
+    subscriptionModels: ({ profileId, ...call }: AgentCall & { readonly profileId: string }) =>
+      request(`GET ${base}/subscriptions/models`, call, subscriptionModels, { query: { profile_id: profileId } }),
 
-    skills: reads<SkillsValue>('skills'),
-    updateSkill: changes<SkillsValue, { name: string; enabled: boolean; version: string }>('POST', 'skills'),
-    settings: reads<AgentSettings>('settings'),
-    updateSettings: changes<AgentSettings>('PATCH', 'settings'),
-    updateModel: changes<unknown>('PATCH', 'model'),
+    skills: reads('skills', skillsValue),
+    updateSkill: changes('POST', 'skills', skillsValue),
+    settings: reads('settings', agentSettings),
+    updateSettings: changes('PATCH', 'settings', agentSettings),
+    updateModel: changes('PATCH', 'model', anything),
 
-    routines: pages<RoutinesPage>('routines'),
-    updateRoutine: (
-      organizationId: string,
-      agentId: string,
-      routineId: string,
-      change: boolean | JsonObject,
-      signal?: AbortSignal,
-    ) =>
-      request<unknown>(
-        'POST /agents/{id}/orlet/routines/{routine_id}',
-        { ...ofAgent(organizationId, agentId), routine_id: routineId },
-        { body: typeof change === 'boolean' ? { enabled: change } : change, signal },
-      ),
+    routines: pages('routines', routinesPage),
+    updateRoutine: ({
+      change,
+      ...call
+    }: AgentCall & { readonly routineId: string; readonly change: boolean | JsonObject }) =>
+      request(`POST ${base}/routines/{routineId}`, call, anything, {
+        body: typeof change === 'boolean' ? { enabled: change } : change,
+      }),
 
-    library: pages<LibraryPage>('library'),
-    pullRequests: pages<ItemsPage>('pull_requests'),
-    sites: pages<LibraryPage>('sites'),
+    library: pages('library', libraryPage),
+    pullRequests: pages('pull_requests', itemsPage),
+    sites: pages('sites', libraryPage),
 
-    download: (organizationId: string, agentId: string, artifactId: string, signal?: AbortSignal) =>
-      request<Blob>(downloadRoute, ofArtifact(organizationId, agentId, artifactId), { answer: 'blob', signal }),
+    download: (call: ArtifactCall) => request.blob(downloadRoute, call),
 
-    async libraryImage(organizationId: string, agentId: string, artifactId: string, signal?: AbortSignal) {
-      const { stream, headers } = await openMedia(
-        ofArtifact(organizationId, agentId, artifactId),
-        inlineImageAccept,
-        isNotInlineImage,
-        'This Library file is not an inline image',
-        signal,
-      )
-      const name = contentDispositionFilename(headers.get('content-disposition')) ?? artifactId
+    async libraryImage(call: ArtifactCall) {
+      const refusal = 'This Library file is not an inline image'
+      const { stream, headers } = await openMedia(call, inlineImageAccept, isNotInlineImage, refusal)
+      const name = contentDispositionFilename(headers.get('content-disposition')) ?? call.artifactId
       return new File(await readInlineImageChunks(stream), name, { type: mediaType(headers.get('content-type')) })
     },
 
-    async libraryVideo(organizationId: string, agentId: string, artifactId: string, signal?: AbortSignal) {
-      const { stream, headers } = await openMedia(
-        ofArtifact(organizationId, agentId, artifactId),
-        videoAccept,
-        isNotVideo,
-        'This Library file is not a video',
-        signal,
-      )
+    async libraryVideo(call: ArtifactCall) {
+      const refusal = 'This Library file is not a video'
+      const { stream, headers } = await openMedia(call, videoAccept, isNotVideo, refusal)
       return new Blob([await new Response(stream).arrayBuffer()], { type: mediaType(headers.get('content-type')) })
     },
   }

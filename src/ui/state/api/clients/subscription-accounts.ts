@@ -1,6 +1,15 @@
 import type { JsonObject } from '#shared/checks.ts'
-import type { ListedRecord, SubscriptionAction, SubscriptionState } from '../records.ts'
-import type { ApiRequest } from '../request.ts'
+import { anything, listOf, recordOf } from '#shared/readers.ts'
+import { listedRecord, subscriptionState } from '../record-readers.ts'
+import type { ListedRecord, SubscriptionAction } from '../records.ts'
+import type { ApiRequest, Call } from '../request.ts'
+
+interface AccountsAnswer {
+  readonly accounts: readonly ListedRecord[]
+  readonly connection_agent?: ListedRecord | null
+}
+
+const accountsAnswer = recordOf<AccountsAnswer>({ accounts: listOf(listedRecord) }, { connection_agent: listedRecord })
 
 /** What may pass on the connection that only signs in to a provider. */
 export function checkProviderSignInAction(action: SubscriptionAction): JsonObject {
@@ -13,47 +22,32 @@ export function checkProviderSignInAction(action: SubscriptionAction): JsonObjec
 }
 
 export function createSubscriptionAccountsApi(request: ApiRequest) {
-  const base = '/api/v1/model_subscription_accounts' as const
+  const base = '/api/v1/model_subscription_accounts'
   return {
-    list: (signal?: AbortSignal) =>
-      request<{ accounts: readonly ListedRecord[]; connection_agent?: ListedRecord | null }>(
-        `GET ${base}`,
-        {},
-        {
-          signal,
-        },
-      ),
+    list: (call: Call = {}) => request(`GET ${base}`, call, accountsAnswer),
 
-    saveClaude: (token: string, label?: string, signal?: AbortSignal) =>
-      request<unknown>(`POST ${base}`, {}, { body: { action_name: 'claude', token, ...(label && { label }) }, signal }),
+    saveClaude: ({ token, label, ...call }: Call & { readonly token: string; readonly label?: string }) =>
+      request(`POST ${base}`, call, anything, { body: { action_name: 'claude', token, ...(label && { label }) } }),
 
-    importAccount: (agentId: string, profileId: string, signal?: AbortSignal) =>
-      request<unknown>(
-        `POST ${base}`,
-        {},
-        {
-          body: { action_name: 'import', agent_id: agentId, profile_id: profileId },
-          signal,
-        },
-      ),
+    importAccount: ({ agentId, profileId, ...call }: Call & { readonly agentId: string; readonly profileId: string }) =>
+      request(`POST ${base}`, call, anything, {
+        body: { action_name: 'import', agent_id: agentId, profile_id: profileId },
+      }),
 
-    rename: (accountId: string, label: string, signal?: AbortSignal) =>
-      request<ListedRecord>(`PATCH ${base}/{id}`, { id: accountId }, { body: { label }, signal }),
+    rename: ({ label, ...call }: Call & { readonly accountId: string; readonly label: string }) =>
+      request(`PATCH ${base}/{accountId}`, call, listedRecord, { body: { label } }),
 
-    remove: (accountId: string, signal?: AbortSignal) =>
-      request<unknown>(`DELETE ${base}/{id}`, { id: accountId }, { signal }),
+    remove: (call: Call & { readonly accountId: string }) => request(`DELETE ${base}/{accountId}`, call, anything),
 
-    connection: (agentId: string, signal?: AbortSignal) =>
-      request<SubscriptionState>(`GET ${base}/connection/{agent_id}`, { agent_id: agentId }, { signal }),
+    connection: (call: Call & { readonly agentId: string }) =>
+      request(`GET ${base}/connection/{agentId}`, call, subscriptionState),
 
-    updateConnection: async (agentId: string, action: SubscriptionAction, signal?: AbortSignal) =>
-      request<SubscriptionState>(
-        `POST ${base}/connection/{agent_id}`,
-        { agent_id: agentId },
-        {
-          body: checkProviderSignInAction(action),
-          signal,
-        },
-      ),
+    updateConnection: async ({
+      action,
+      ...call
+    }: Call & { readonly agentId: string; readonly action: SubscriptionAction }) =>
+      request(`POST ${base}/connection/{agentId}`, call, subscriptionState, {
+        body: checkProviderSignInAction(action),
+      }),
   }
 }

@@ -1,6 +1,29 @@
 import type { JsonObject } from '#shared/checks.ts'
-import type { ThreadExecution } from '../../conversation/types.ts'
-import { type ApiRequest, idempotent, ofAgent } from '../request.ts'
+import {
+  anything,
+  filledText,
+  listOf,
+  number,
+  object,
+  or,
+  orEmpty,
+  orFalse,
+  orNull,
+  type Reader,
+  recordOf,
+  text,
+} from '#shared/readers.ts'
+import { type ThreadExecution, threadExecution } from '../conversation-record.ts'
+import { listedRecord } from '../record-readers.ts'
+import type { ListedRecord } from '../records.ts'
+import {
+  type AgentCall,
+  type ApiRequest,
+  type ConversationCall,
+  idempotent,
+  type OrganizationCall,
+  type PageCall,
+} from '../request.ts'
 
 export interface AgentThread {
   readonly id: string
@@ -35,38 +58,6 @@ export interface AgentThreadsPage {
   readonly total_archived_count: number | null
 }
 
-type Optional<T, Names extends keyof T> = Omit<T, Names> & { readonly [Name in Names]?: T[Name] | null }
-type ReceivedLocalThread = Optional<
-  LocalThread,
-  'full_title' | 'status' | 'last_activity_at' | 'archived' | 'can_archive'
->
-type ReceivedThreadsPage = Omit<AgentThreadsPage, `local_${string}` | 'total_archived_count'> & {
-  readonly [Name in Exclude<keyof AgentThreadsPage & `local_${string}`, 'local_threads'> | 'total_archived_count']?:
-    | AgentThreadsPage[Name]
-    | null
-} & { readonly local_threads?: readonly ReceivedLocalThread[] | null }
-
-/** Services without local agents leave all of their members out. */
-function completeThreadsPage(page: ReceivedThreadsPage): AgentThreadsPage {
-  return {
-    ...page,
-    local_threads: (page.local_threads ?? []).map((thread) => ({
-      ...thread,
-      full_title: thread.full_title ?? (thread.title as string),
-      status: thread.status ?? null,
-      last_activity_at: thread.last_activity_at ?? null,
-      archived: thread.archived ?? false,
-      can_archive: thread.can_archive ?? false,
-    })) as LocalThread[],
-    local_next_cursor: page.local_next_cursor ?? null,
-    local_scope_key: page.local_scope_key ?? null,
-    local_status_pending: page.local_status_pending ?? false,
-    local_activities: page.local_activities ?? {},
-    local_archived_count: page.local_archived_count ?? 0,
-    total_archived_count: page.total_archived_count ?? null,
-  }
-}
-
 export interface CreatedThread {
   readonly thread: AgentThread
   readonly first_input?: { readonly delivery_status?: string | null } | null
@@ -74,118 +65,99 @@ export interface CreatedThread {
   readonly first_input_requester_membership_id?: string | null
 }
 
-export interface FolderListing {
-  readonly id: string
-  readonly [member: string]: unknown
+export type FolderListing = ListedRecord
+
+const agentThread = recordOf<AgentThread>(
+  { id: filledText },
+  { title: text, parent_conversation_id: text, execution: threadExecution },
+)
+
+const everyLocalThread = recordOf<LocalThread>(
+  {
+    id: filledText,
+    title: text,
+    full_title: or(text, ''),
+    status: orNull(text),
+    last_activity_at: orNull(text),
+    archived: orFalse,
+    can_archive: orFalse,
+  },
+  {},
+)
+const localThread: Reader<LocalThread> = (value) => {
+  const thread = everyLocalThread(value)
+  return thread && { ...thread, full_title: thread.full_title || thread.title }
 }
 
+/** Services without local agents leave all of their members out. */
+const threadsPage = recordOf<AgentThreadsPage>(
+  {
+    threads: listOf(agentThread),
+    local_threads: orEmpty(localThread),
+    local_next_cursor: orNull(text),
+    local_scope_key: orNull(text),
+    local_status_pending: orFalse,
+    local_activities: or(object, {}),
+    local_archived_count: or(number, 0),
+    total_archived_count: orNull(number),
+  },
+  { selected_thread: agentThread, main_thread_id: text, next_cursor: text },
+)
+
+const createdThread = recordOf<CreatedThread>(
+  { thread: agentThread },
+  {
+    first_input: recordOf<NonNullable<CreatedThread['first_input']>>({}, { delivery_status: text }),
+    first_input_key: text,
+    first_input_requester_membership_id: text,
+  },
+)
+
+const computeAnswer = recordOf<{ readonly choices: JsonObject }>({ choices: object }, {})
+const listingAnswer = recordOf<{ readonly listing: FolderListing }>({ listing: listedRecord }, {})
+
+type ThreadCall = AgentCall & { readonly threadId: string }
+type DeviceCall = OrganizationCall & { readonly deviceId: string }
+
 export function createThreadsApi(request: ApiRequest) {
-  const ofThread = (organizationId: string, agentId: string, threadId: string) => ({
-    ...ofAgent(organizationId, agentId),
-    thread_id: threadId,
-  })
-  const ofDevice = (organizationId: string, deviceId: string, id = '') => ({
-    organization_id: organizationId,
-    device_registration_id: deviceId,
-    id,
-  })
+  const base = '/agents/{agentId}/orlet/threads'
 
   return {
-    async threads(
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      cursor?: string | null,
-      signal?: AbortSignal,
-      localCursor?: string | null,
-      archived?: 'only',
-    ): Promise<AgentThreadsPage> {
-      return completeThreadsPage(
-        await request<ReceivedThreadsPage>('GET /agents/{id}/orlet/threads', ofAgent(organizationId, agentId), {
-          query: { conversation_id: conversationId, cursor, local_cursor: localCursor, archived },
-          signal,
-        }),
-      )
-    },
-
-    createThread: (organizationId: string, agentId: string, key: string, signal?: AbortSignal, body: JsonObject = {}) =>
-      request<CreatedThread>('POST /agents/{id}/orlet/threads', ofAgent(organizationId, agentId), {
-        headers: idempotent(key),
-        body,
-        signal,
+    threads: ({
+      cursor,
+      localCursor,
+      archived,
+      ...call
+    }: ConversationCall & PageCall & { readonly localCursor?: string | null; readonly archived?: 'only' }) =>
+      request(`GET ${base}`, call, threadsPage, {
+        query: { conversation_id: call.conversationId, cursor, local_cursor: localCursor, archived },
       }),
 
-    archiveThread: (
-      organizationId: string,
-      agentId: string,
-      threadId: string,
-      archived: boolean,
-      signal?: AbortSignal,
-    ) =>
-      request<unknown>(
-        'POST /agents/{id}/orlet/threads/{thread_id}/archive',
-        ofThread(organizationId, agentId, threadId),
-        { body: { archived }, signal },
-      ),
+    createThread: ({ key, body = {}, ...call }: AgentCall & { readonly key: string; readonly body?: JsonObject }) =>
+      request(`POST ${base}`, call, createdThread, { headers: idempotent(key), body }),
 
-    snoozeThread: (
-      organizationId: string,
-      agentId: string,
-      threadId: string,
-      snoozedUntil: string | null,
-      signal?: AbortSignal,
-    ) =>
-      request<unknown>(
-        'POST /agents/{id}/orlet/threads/{thread_id}/snooze',
-        ofThread(organizationId, agentId, threadId),
-        { body: { snoozed_until: snoozedUntil }, signal },
-      ),
+    archiveThread: ({ archived, ...call }: ThreadCall & { readonly archived: boolean }) =>
+      request(`POST ${base}/{threadId}/archive`, call, anything, { body: { archived } }),
 
-    compactThread: (organizationId: string, agentId: string, threadId: string, signal?: AbortSignal) =>
-      request<unknown>(
-        'POST /agents/{id}/orlet/threads/{thread_id}/compact',
-        ofThread(organizationId, agentId, threadId),
-        { body: {}, signal },
-      ),
+    snoozeThread: ({ snoozedUntil, ...call }: ThreadCall & { readonly snoozedUntil: string | null }) =>
+      request(`POST ${base}/{threadId}/snooze`, call, anything, { body: { snoozed_until: snoozedUntil } }),
+
+    compactThread: (call: ThreadCall) => request(`POST ${base}/{threadId}/compact`, call, anything, { body: {} }),
 
     /** Where a new thread can run. */
-    async compute(organizationId: string, agentId: string, signal?: AbortSignal, cursor?: string | null) {
-      const answer = await request<{ choices: JsonObject }>(
-        'GET /agents/{id}/orlet/compute',
-        ofAgent(organizationId, agentId),
-        { query: { cursor }, signal },
-      )
-      return answer.choices
-    },
+    compute: async ({ cursor, ...call }: AgentCall & PageCall) =>
+      (await request('GET /agents/{agentId}/orlet/compute', call, computeAnswer, { query: { cursor } })).choices,
 
-    async startFolderListing(
-      organizationId: string,
-      deviceId: string,
-      body: { readonly key: string; readonly path?: string | null },
-      signal?: AbortSignal,
-    ) {
-      const answer = await request<{ listing: FolderListing }>(
-        'POST /devices/{device_registration_id}/folder_listings',
-        ofDevice(organizationId, deviceId),
-        { body, signal },
-      )
-      return answer.listing
-    },
+    startFolderListing: async ({
+      body,
+      ...call
+    }: DeviceCall & { readonly body: { readonly key: string; readonly path?: string | null } }) =>
+      (await request('POST /devices/{deviceId}/folder_listings', call, listingAnswer, { body })).listing,
 
-    async folderListing(organizationId: string, deviceId: string, listingId: string, signal?: AbortSignal) {
-      const answer = await request<{ listing: FolderListing }>(
-        'GET /devices/{device_registration_id}/folder_listings/{id}',
-        ofDevice(organizationId, deviceId, listingId),
-        { signal },
-      )
-      return answer.listing
-    },
+    folderListing: async (call: DeviceCall & { readonly listingId: string }) =>
+      (await request('GET /devices/{deviceId}/folder_listings/{listingId}', call, listingAnswer)).listing,
 
-    forgetDeviceProject: (organizationId: string, deviceId: string, projectId: string, signal?: AbortSignal) =>
-      request.done(
-        'DELETE /devices/{device_registration_id}/projects/{id}',
-        ofDevice(organizationId, deviceId, projectId),
-        { signal },
-      ),
+    forgetDeviceProject: (call: DeviceCall & { readonly projectId: string }) =>
+      request.done('DELETE /devices/{deviceId}/projects/{projectId}', call),
   }
 }

@@ -1,7 +1,19 @@
 import { isObject, type JsonObject } from '#shared/checks.ts'
-import type { WorkflowProposal } from '../../conversation/proposal-store.ts'
+import {
+  anything,
+  filledText,
+  listOf,
+  object,
+  or,
+  orFalse,
+  orNull,
+  type Reader,
+  recordOf,
+  text,
+} from '#shared/readers.ts'
+import { listedRecord, workflowProposal } from '../record-readers.ts'
 import type { CursorPage, ListedRecord } from '../records.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
 
 interface ItemsAnswer extends CursorPage {
   readonly items: readonly ListedRecord[]
@@ -18,226 +30,175 @@ export interface WorkflowCatalog {
   readonly truncated: boolean
 }
 
-function hasWorkflowTemplates(answer: unknown): answer is WorkflowCatalog {
-  return isObject(answer) && Array.isArray(answer.templates)
-}
+type AutomationCall = AgentCall & { readonly automationKey: string }
+type RunCall = AgentCall & { readonly runId: string }
+type ProposalCall = AgentCall & { readonly proposalId: string }
+type TriggerCall = AgentCall & { readonly triggerId: string }
 
-function summaryOf({ truncated, workflows }: WorkflowCatalog): WorkflowSummaries {
-  return {
-    truncated,
-    workflows: workflows.map(({ path, name, definition }) => {
-      const description = isObject(definition) ? definition.description : null
-      return { path, name, description: typeof description === 'string' ? description : null }
-    }),
-  }
+const itemsAnswer = recordOf<ItemsAnswer>(
+  { items: listOf(listedRecord) },
+  { pagination: recordOf<NonNullable<CursorPage['pagination']>>({}, { next: text }) },
+)
+
+const catalogWorkflow = recordOf<WorkflowCatalog['workflows'][number]>(
+  { path: filledText, name: text, definition: or(object, {}) },
+  {},
+)
+const workflowCatalog = recordOf<WorkflowCatalog>(
+  { templates: listOf(object), workflows: listOf(catalogWorkflow), truncated: orFalse },
+  {},
+)
+const listedSummaries = recordOf<WorkflowSummaries>(
+  {
+    truncated: orFalse,
+    workflows: listOf(
+      recordOf<WorkflowSummaries['workflows'][number]>({ path: filledText, name: text, description: orNull(text) }, {}),
+    ),
+  },
+  {},
+)
+
+/** Older services answer with the whole catalog. */
+const workflowSummaries: Reader<WorkflowSummaries> = (value) => {
+  if (!isObject(value) || !Array.isArray(value.templates)) return listedSummaries(value)
+  const catalog = workflowCatalog(value)
+  return (
+    catalog && {
+      truncated: catalog.truncated,
+      workflows: catalog.workflows.map(({ path, name, definition }) => ({
+        path,
+        name,
+        description: orNull(text)(definition.description),
+      })),
+    }
+  )
 }
 
 export function createWorkflowsApi(request: ApiRequest) {
-  const on = (organizationId: string, agentId: string, more: Readonly<Record<string, string>>) => ({
-    ...ofAgent(organizationId, agentId),
-    ...more,
-  })
-  const automationPath = '/agents/{id}/orlet/automations/{automation_key}' as const
-  const runPath = '/agents/{id}/orlet/workflow_runs/{run_id}' as const
-  const proposalPath = '/agents/{id}/orlet/workflow_proposals/{proposal}' as const
-  const triggerPath = '/agents/{id}/orlet/workflow_triggers/{trigger_id}' as const
+  const base = '/agents/{agentId}/orlet'
+  const automationPath = `${base}/automations/{automationKey}` as const
+  const runPath = `${base}/workflow_runs/{runId}` as const
+  const proposalPath = `${base}/workflow_proposals/{proposalId}` as const
+  const triggerPath = `${base}/workflow_triggers/{triggerId}` as const
 
   return {
-    automations: (organizationId: string, agentId: string, cursor?: string | null, signal?: AbortSignal) =>
-      request<ItemsAnswer>('GET /agents/{id}/orlet/automations', ofAgent(organizationId, agentId), {
-        query: { cursor },
-        signal,
-      }),
+    automations: ({ cursor, ...call }: AgentCall & PageCall) =>
+      request(`GET ${base}/automations`, call, itemsAnswer, { query: { cursor } }),
 
-    automation: (organizationId: string, agentId: string, key: string, signal?: AbortSignal) =>
-      request<JsonObject>(`GET ${automationPath}`, on(organizationId, agentId, { automation_key: key }), { signal }),
+    automation: (call: AutomationCall) => request(`GET ${automationPath}`, call, object),
 
-    saveAutomation: (
-      organizationId: string,
-      agentId: string,
-      key: string,
-      definition: JsonObject,
-      expectedRevision: unknown,
-    ) =>
-      request<JsonObject>(`PUT ${automationPath}`, on(organizationId, agentId, { automation_key: key }), {
-        body: { definition, expected_revision: expectedRevision },
-      }),
+    saveAutomation: ({
+      definition,
+      expectedRevision,
+      ...call
+    }: AutomationCall & { readonly definition: JsonObject; readonly expectedRevision: unknown }) =>
+      request(`PUT ${automationPath}`, call, object, { body: { definition, expected_revision: expectedRevision } }),
 
-    runAutomation: (organizationId: string, agentId: string, key: string, body: JsonObject) =>
-      request<JsonObject>(`POST ${automationPath}/runs`, on(organizationId, agentId, { automation_key: key }), {
-        body,
-      }),
+    runAutomation: ({ body, ...call }: AutomationCall & { readonly body: JsonObject }) =>
+      request(`POST ${automationPath}/runs`, call, object, { body }),
 
-    changeAutomationSchedule: (organizationId: string, agentId: string, key: string, body: JsonObject) =>
-      request<JsonObject>(`PUT ${automationPath}/schedule`, on(organizationId, agentId, { automation_key: key }), {
-        body,
-      }),
+    changeAutomationSchedule: ({ body, ...call }: AutomationCall & { readonly body: JsonObject }) =>
+      request(`PUT ${automationPath}/schedule`, call, object, { body }),
 
-    changeAutomationEvent: (organizationId: string, agentId: string, key: string, body: JsonObject) =>
-      request<JsonObject>(`PUT ${automationPath}/events`, on(organizationId, agentId, { automation_key: key }), {
-        body,
-      }),
+    changeAutomationEvent: ({ body, ...call }: AutomationCall & { readonly body: JsonObject }) =>
+      request(`PUT ${automationPath}/events`, call, object, { body }),
 
-    async workflows(
-      organizationId: string,
-      agentId: string,
-      { workflowPath, signal }: { workflowPath?: string; signal?: AbortSignal } = {},
-    ): Promise<WorkflowCatalog> {
-      const answer = await request<unknown>('GET /agents/{id}/orlet/workflows', ofAgent(organizationId, agentId), {
-        query: { workflow_path: workflowPath },
-        signal,
-      })
-      if (!hasWorkflowTemplates(answer)) throw new Error('Workflow details could not be loaded.')
-      return answer
+    async workflows({
+      workflowPath,
+      ...call
+    }: AgentCall & { readonly workflowPath?: string }): Promise<WorkflowCatalog> {
+      const answer = await request(`GET ${base}/workflows`, call, anything, { query: { workflow_path: workflowPath } })
+      const catalog = workflowCatalog(answer)
+      if (!catalog) throw new Error('Workflow details could not be loaded.')
+      return catalog
     },
 
-    async workflowSummaries(organizationId: string, agentId: string, signal?: AbortSignal): Promise<WorkflowSummaries> {
-      const answer = await request<WorkflowSummaries | WorkflowCatalog>(
-        'GET /agents/{id}/orlet/workflows',
-        ofAgent(organizationId, agentId),
-        { query: { view: 'summary' }, signal },
-      )
-      return hasWorkflowTemplates(answer) ? summaryOf(answer) : answer
-    },
+    workflowSummaries: (call: AgentCall) =>
+      request(`GET ${base}/workflows`, call, workflowSummaries, { query: { view: 'summary' } }),
 
-    workflowRuns: (
-      organizationId: string,
-      agentId: string,
-      cursor?: string | null,
-      signal?: AbortSignal,
-      workflowPath?: string,
-      automationKey?: string,
-      view?: string,
-    ) =>
-      request<ItemsAnswer>('GET /agents/{id}/orlet/workflow_runs', ofAgent(organizationId, agentId), {
+    workflowRuns: ({
+      cursor,
+      workflowPath,
+      automationKey,
+      view,
+      ...call
+    }: AgentCall &
+      PageCall & { readonly workflowPath?: string; readonly automationKey?: string; readonly view?: string }) =>
+      request(`GET ${base}/workflow_runs`, call, itemsAnswer, {
         query: { cursor, workflow_path: workflowPath, automation_key: automationKey, view },
-        signal,
       }),
 
-    workflowRunTotals: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/workflow_runs/summary', ofAgent(organizationId, agentId), { signal }),
+    workflowRunTotals: (call: AgentCall) => request(`GET ${base}/workflow_runs/summary`, call, object),
 
-    workflowRun: (
-      organizationId: string,
-      agentId: string,
-      runId: string,
-      signal?: AbortSignal,
-      decisionCursor?: string | null,
-    ) =>
-      request<JsonObject>(`GET ${runPath}`, on(organizationId, agentId, { run_id: runId }), {
-        query: { decision_cursor: decisionCursor },
-        signal,
+    workflowRun: ({ decisionCursor, ...call }: RunCall & { readonly decisionCursor?: string | null }) =>
+      request(`GET ${runPath}`, call, object, { query: { decision_cursor: decisionCursor } }),
+
+    workflowStepOutput: (call: RunCall & { readonly stepId: string }) =>
+      request.text(`GET ${runPath}/steps/{stepId}/output`, call),
+
+    answerWorkflowRun: ({
+      answer,
+      questionAt,
+      ...call
+    }: RunCall & { readonly answer: string; readonly questionAt: string }) =>
+      request(`POST ${runPath}/answer`, call, object, { body: { answer, question_at: questionAt } }),
+
+    approveWorkflowRun: ({
+      approved,
+      checkpoint,
+      resumeCount,
+      ...call
+    }: RunCall & { readonly approved: boolean; readonly checkpoint: unknown; readonly resumeCount: number }) =>
+      request(`POST ${runPath}/approve`, call, object, { body: { approved, checkpoint, resume_count: resumeCount } }),
+
+    dismissWorkflowRun: ({ questionAt, ...call }: RunCall & { readonly questionAt: string }) =>
+      request.done(`POST ${runPath}/dismiss`, call, { body: { question_at: questionAt } }),
+
+    dismissWorkflowRunStop: (call: RunCall) => request.done(`POST ${runPath}/stop_notice/dismissal`, call),
+
+    retryWorkflowRun: (call: RunCall) => request(`POST ${runPath}/retry`, call, object),
+
+    answerQuestion: ({
+      answers,
+      ...call
+    }: ConversationCall & { readonly questionId: string; readonly answers: unknown }) =>
+      request.done(`POST ${base}/questions/{questionId}/answer`, call, {
+        body: { conversation_id: call.conversationId, answers },
       }),
 
-    workflowStepOutput: (
-      organizationId: string,
-      agentId: string,
-      runId: string,
-      stepId: string,
-      signal?: AbortSignal,
-    ) =>
-      request<string>(
-        `GET ${runPath}/steps/{step_id}/output`,
-        on(organizationId, agentId, { run_id: runId, step_id: stepId }),
-        { answer: 'text', signal },
-      ),
+    workflowProposal: (call: ProposalCall) => request(`GET ${proposalPath}`, call, workflowProposal),
 
-    answerWorkflowRun: (organizationId: string, agentId: string, runId: string, answer: string, questionAt: string) =>
-      request<JsonObject>(`POST ${runPath}/answer`, on(organizationId, agentId, { run_id: runId }), {
-        body: { answer, question_at: questionAt },
-      }),
+    saveWorkflowProposal: ({ digest, ...call }: ProposalCall & { readonly digest: string }) =>
+      request(`POST ${proposalPath}/save`, call, workflowProposal, { body: { digest } }),
 
-    approveWorkflowRun: (
-      organizationId: string,
-      agentId: string,
-      runId: string,
-      approved: boolean,
-      checkpoint: unknown,
-      resumeCount: number,
-    ) =>
-      request<JsonObject>(`POST ${runPath}/approve`, on(organizationId, agentId, { run_id: runId }), {
-        body: { approved, checkpoint, resume_count: resumeCount },
-      }),
+    reviseWorkflowProposal: ({
+      revision,
+      ...call
+    }: ProposalCall & {
+      readonly revision: { readonly digest: string; readonly model: string; readonly reasoning: string | null }
+    }) => request(`POST ${proposalPath}/revise`, call, workflowProposal, { body: revision }),
 
-    dismissWorkflowRun: (organizationId: string, agentId: string, runId: string, questionAt: string) =>
-      request<unknown>(`POST ${runPath}/dismiss`, on(organizationId, agentId, { run_id: runId }), {
-        body: { question_at: questionAt },
-      }),
+    workflowTriggers: (call: AgentCall) => request(`GET ${base}/workflow_triggers`, call, anything),
 
-    dismissWorkflowRunStop: (organizationId: string, agentId: string, runId: string) =>
-      request(`POST ${runPath}/stop_notice/dismissal`, on(organizationId, agentId, { run_id: runId })),
+    workflowTrigger: (call: TriggerCall) => request(`GET ${triggerPath}`, call, anything),
 
-    retryWorkflowRun: (organizationId: string, agentId: string, runId: string) =>
-      request<JsonObject>(`POST ${runPath}/retry`, on(organizationId, agentId, { run_id: runId })),
+    updateWorkflowTrigger: ({ body, ...call }: TriggerCall & { readonly body: JsonObject }) =>
+      request(`PATCH ${triggerPath}`, call, anything, { body }),
 
-    answerQuestion: (
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      questionId: string,
-      answers: unknown,
-    ) =>
-      request<unknown>(
-        'POST /agents/{id}/orlet/questions/{question_id}/answer',
-        on(organizationId, agentId, { question_id: questionId }),
-        { body: { conversation_id: conversationId, answers } },
-      ),
+    removeWorkflowTrigger: (call: TriggerCall) => request(`DELETE ${triggerPath}`, call, anything),
 
-    workflowProposal: (organizationId: string, agentId: string, proposalId: string, signal?: AbortSignal) =>
-      request<WorkflowProposal>(`GET ${proposalPath}`, on(organizationId, agentId, { proposal: proposalId }), {
-        signal,
-      }),
+    pauseWorkflowTrigger: (call: TriggerCall) => request(`POST ${triggerPath}/pause`, call, anything),
 
-    saveWorkflowProposal: (organizationId: string, agentId: string, proposalId: string, digest: string) =>
-      request<WorkflowProposal>(`POST ${proposalPath}/save`, on(organizationId, agentId, { proposal: proposalId }), {
-        body: { digest },
-      }),
+    resumeWorkflowTrigger: (call: TriggerCall) => request(`POST ${triggerPath}/resume`, call, anything),
 
-    reviseWorkflowProposal: (
-      organizationId: string,
-      agentId: string,
-      proposalId: string,
-      revision: { readonly digest: string; readonly model: string; readonly reasoning: string | null },
-    ) =>
-      request<WorkflowProposal>(`POST ${proposalPath}/revise`, on(organizationId, agentId, { proposal: proposalId }), {
-        body: revision,
-      }),
+    workflowTriggerReview: (call: TriggerCall) => request(`GET ${triggerPath}/review`, call, anything),
 
-    workflowTriggers: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<unknown>('GET /agents/{id}/orlet/workflow_triggers', ofAgent(organizationId, agentId), { signal }),
+    resumeReviewedWorkflowTrigger: ({ digest, ...call }: TriggerCall & { readonly digest: string }) =>
+      request(`POST ${triggerPath}/review`, call, anything, { body: { digest } }),
 
-    workflowTrigger: (organizationId: string, agentId: string, triggerId: string, signal?: AbortSignal) =>
-      request<unknown>(`GET ${triggerPath}`, on(organizationId, agentId, { trigger_id: triggerId }), { signal }),
+    workflowTriggerSkipped: (call: TriggerCall) => request(`GET ${triggerPath}/skipped`, call, anything),
 
-    updateWorkflowTrigger: (organizationId: string, agentId: string, triggerId: string, body: JsonObject) =>
-      request<unknown>(`PATCH ${triggerPath}`, on(organizationId, agentId, { trigger_id: triggerId }), { body }),
-
-    removeWorkflowTrigger: (organizationId: string, agentId: string, triggerId: string) =>
-      request<unknown>(`DELETE ${triggerPath}`, on(organizationId, agentId, { trigger_id: triggerId })),
-
-    pauseWorkflowTrigger: (organizationId: string, agentId: string, triggerId: string) =>
-      request<unknown>(`POST ${triggerPath}/pause`, on(organizationId, agentId, { trigger_id: triggerId })),
-
-    resumeWorkflowTrigger: (organizationId: string, agentId: string, triggerId: string) =>
-      request<unknown>(`POST ${triggerPath}/resume`, on(organizationId, agentId, { trigger_id: triggerId })),
-
-    workflowTriggerReview: (organizationId: string, agentId: string, triggerId: string, signal?: AbortSignal) =>
-      request<unknown>(`GET ${triggerPath}/review`, on(organizationId, agentId, { trigger_id: triggerId }), { signal }),
-
-    resumeReviewedWorkflowTrigger: (organizationId: string, agentId: string, triggerId: string, digest: string) =>
-      request<unknown>(`POST ${triggerPath}/review`, on(organizationId, agentId, { trigger_id: triggerId }), {
-        body: { digest },
-      }),
-
-    workflowTriggerSkipped: (organizationId: string, agentId: string, triggerId: string, signal?: AbortSignal) =>
-      request<unknown>(`GET ${triggerPath}/skipped`, on(organizationId, agentId, { trigger_id: triggerId }), {
-        signal,
-      }),
-
-    runSkippedWorkflowEvent: (organizationId: string, agentId: string, triggerId: string, deliveryId: string) =>
-      request<unknown>(
-        `POST ${triggerPath}/skipped/{delivery_id}/run`,
-        on(organizationId, agentId, { trigger_id: triggerId, delivery_id: deliveryId }),
-      ),
+    runSkippedWorkflowEvent: (call: TriggerCall & { readonly deliveryId: string }) =>
+      request(`POST ${triggerPath}/skipped/{deliveryId}/run`, call, anything),
   }
 }

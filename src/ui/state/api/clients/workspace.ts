@@ -1,5 +1,5 @@
-import type { JsonObject } from '#shared/checks.ts'
-import { type ApiRequest, ofAgent } from '../request.ts'
+import { filledText, listOf, object, orFalse, recordOf, text } from '#shared/readers.ts'
+import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
 import { readConversation } from './inputs.ts'
 
 export interface Subagent {
@@ -14,46 +14,30 @@ export interface SubagentsPage {
   readonly next_cursor?: string | null
 }
 
+const subagentsPage = recordOf<SubagentsPage>(
+  { subagents: listOf(recordOf<Subagent>({ id: filledText, active: orFalse }, {})), judging: orFalse },
+  { next_cursor: text },
+)
+
 /** An inspected conversation, and the agent's cloud computer. */
 export function createWorkspaceApi(request: ApiRequest) {
-  const start = (path: 'computer/start' | 'computer/connect' | 'terminal/connect') => {
-    return (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<JsonObject>(`POST /agents/{id}/orlet/${path}`, ofAgent(organizationId, agentId), { body: {}, signal })
-  }
+  const base = '/agents/{agentId}/orlet'
+  const starts = (path: 'computer/start' | 'computer/connect' | 'terminal/connect') => (call: AgentCall) =>
+    request(`POST ${base}/${path}`, call, object, { body: {} })
+
   return {
-    transcript: (
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      cursor?: string | null,
-      signal?: AbortSignal,
-    ) => readConversation(request, organizationId, agentId, { conversation_id: conversationId, cursor }, { signal }),
+    transcript: ({ cursor, ...call }: ConversationCall & PageCall) => readConversation(request, call, { cursor }),
 
-    subagents: (
-      organizationId: string,
-      agentId: string,
-      conversationId: string,
-      cursor?: string | null,
-      signal?: AbortSignal,
-    ) =>
-      request<SubagentsPage>('GET /agents/{id}/orlet/subagents', ofAgent(organizationId, agentId), {
-        query: { conversation_id: conversationId, cursor },
-        signal,
+    subagents: ({ cursor, ...call }: ConversationCall & PageCall) =>
+      request(`GET ${base}/subagents`, call, subagentsPage, {
+        query: { conversation_id: call.conversationId, cursor },
       }),
 
-    computer: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<JsonObject>('GET /agents/{id}/orlet/computer', ofAgent(organizationId, agentId), { signal }),
-
-    start: start('computer/start'),
-
+    computer: (call: AgentCall) => request(`GET ${base}/computer`, call, object),
+    start: starts('computer/start'),
     /** One still image of the screen. */
-    frame: (organizationId: string, agentId: string, signal?: AbortSignal) =>
-      request<Blob>('GET /agents/{id}/orlet/computer/frame', ofAgent(organizationId, agentId), {
-        answer: 'blob',
-        signal,
-      }),
-
-    connect: start('computer/connect'),
-    terminal: start('terminal/connect'),
+    frame: (call: AgentCall) => request.blob(`GET ${base}/computer/frame`, call),
+    connect: starts('computer/connect'),
+    terminal: starts('terminal/connect'),
   }
 }

@@ -163,6 +163,7 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
   }
 
   return {
+    bridge,
     agents,
     conversations,
     persistence,
@@ -171,6 +172,7 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
     /** The notifications that were shown. */
     sent,
     /** The rows on disk. */
+    files,
     stored: (collection: string, scope = '["user_1","org_1"]') => [
       ...(files.get(`${scope} ${collection}`)?.values() ?? []),
     ],

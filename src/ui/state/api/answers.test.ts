@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { BridgedRequest } from '#bridge/records.ts'
+import { type ApiClient, createApiClient } from './api-client.ts'
+
+/** A client whose every request gets the same text as its answer. */
+function clientAnswering(body: string, status = 200) {
+  const sent: BridgedRequest[] = []
+  const api = createApiClient({
+    async request(request) {
+      sent.push(request)
+      return { status, headers: {}, body: new TextEncoder().encode(body) }
+    },
+  })
+  return { api, sent }
+}
+
+const agent = { organizationId: 'org_1', agentId: 'agent/1' }
+const conversation = { ...agent, conversationId: 'main' }
+const run = { ...agent, runId: '..' }
+
+const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise<unknown>, expected: unknown][] = [
+  [
+    'commands',
+    { commands: [{ name: 'usage', source: 'command' }, { source: 'command' }, null, { name: 5 }] },
+    ({ conversations }) => conversations.commands(conversation),
+    [{ name: 'usage', display_name: 'usage', description: '', source: 'command', skill_model_visible: false }],
+  ],
+  [
+    'teammates',
+    { browsers: 'odd', agents: [{ id: 'a', name: 'Ines', slug: 'ines' }, { id: 'b' }] },
+    async ({ conversations }) =>
+      (await conversations.composerSuggestions({ ...conversation, kind: 'agents' })).map(({ name }) => name),
+    ['ines'],
+  ],
+  [
+    'threads',
+    { threads: [{ id: 't', title: 5 }, { title: 'No id' }], local_threads: null },
+    async ({ conversations }) => (await conversations.threads(conversation)).threads,
+    [{ id: 't' }],
+  ],
+  ['an account', { id: 'user_1', name: { odd: 1 } }, (api) => api.me(), { id: 'user_1', organizations: [] }],
+]
+test.each(answers)('of %s, only what can be read comes through', async (_, answer, call, expected) => {
+  expect(await call(clientAnswering(JSON.stringify(answer)).api)).toEqual(expected)
+})
+
+test('an answer without what was asked for fails in plain words', async () => {
+  const { api } = clientAnswering('{}')
+  await expect(api.conversations.threads(conversation)).rejects.toThrow('could not be read')
+  await expect(api.me()).rejects.toThrow('could not be read')
+  await expect(clientAnswering('not here').api.conversations.preview('https://a.example/?token=t')).rejects.toThrow(
+    'Source preview unavailable',
+  )
+})
+
+test('a call is put together from what it takes', async () => {
+  const { api, sent } = clientAnswering('OK')
+  await api.conversations.dismissWorkflowRunStop({ ...agent, runId: 'run 1' })
+  await expect(api.conversations.dismissWorkflowRunStop(run)).rejects.toThrow('Invalid service path')
+  const keepConnections = [{ id: 'c', generation: 2 }]
+  const sharing = { ...agent, expectedVersion: 3, visibility: 'organization', keepConnections } as const
+  await expect(api.agents.share(sharing)).rejects.toThrow('could not be read')
+  const path = '/api/v1/organizations/org_1/agents/agent%2F1'
+  expect(sent).toMatchObject([
+    { method: 'POST', path: `${path}/orlet/workflow_runs/run%201/stop_notice/dismissal` },
+    {
+      method: 'PATCH',
+      path: `${path}/sharing`,
+      body: '{"expected_version":3,"visibility":"organization","keep_connections":[{"id":"c","generation":2}]}',
+    },
+  ])
+})
