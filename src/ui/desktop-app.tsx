@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { earlyReads } from './early.ts'
+import { crashMark, earlyReads } from './early.ts'
 import { WorkspaceEntry } from '#ui/workspace/workspace-entry.tsx'
 import type { ActivityRuntime, WorkspaceController } from '#ui/state/controller/types.ts'
 import { createWorkspaceController } from '#ui/state/controller/workspace-controller.ts'
@@ -22,7 +22,10 @@ function createController(): WorkspaceController {
     {
       persistence,
       activityRuntime,
-      whenIdle: () => new Promise((resolve) => requestIdleCallback(() => resolve(), { timeout: 1000 })),
+      async whenIdle() {
+        await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
+        crashMark.viewStands()
+      },
     },
   )
 }

@@ -1,4 +1,7 @@
+import { createCrashMark } from '#ui/state/cache/crash-mark.ts'
 import { createEarlyReads } from '#ui/state/cache/early-reads.ts'
 
+export const crashMark = createCrashMark(() => localStorage)
+
 /** A script of its own, since it runs before the others have arrived. */
-export const earlyReads = globalThis.quillmar && createEarlyReads(globalThis.quillmar)
+export const earlyReads = globalThis.quillmar && createEarlyReads(globalThis.quillmar, crashMark)

@@ -1,7 +1,9 @@
 import { createRoot } from 'react-dom/client'
 import './styles.css'
 import { appearanceApplier } from '#ui/base/appearance/page-appearance.ts'
+import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
 import { DesktopApp } from './desktop-app.tsx'
+import { crashMark } from './early.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { TooltipProvider } from '#ui/base/kit/tooltip.tsx'
 import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
@@ -19,7 +21,12 @@ if (globalThis.quillmar) {
 
 const root = createRoot(container)
 root.render(
-  <ErrorBoundary title="Quillmar couldn’t show your workspace">
+  <ErrorBoundary
+    title="Quillmar couldn’t show your workspace"
+    className="h-full"
+    onError={crashMark.crashed}
+    actions={(retry) => <SignOutButton onSignedOut={retry} />}
+  >
     <TooltipProvider>
       <DesktopWindowShell>
         <DesktopApp />
@@ -32,6 +39,7 @@ root.render(
 addEventListener(
   'pagehide',
   () => {
+    crashMark.pageLeaves()
     root.unmount()
     appearanceApplier.dispose()
   },

@@ -4,6 +4,8 @@ import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { normalizePaneWidths, paneElementIds, paneWidthVariables } from './chrome/pane-limits.ts'
@@ -74,7 +76,9 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
           <SidebarToggle platform={platform} collapsed={collapsed} onToggle={toggleSidebar} />
         </div>
       )}
-      <NavigationRail collapsed={collapsed} onCollapsedChange={setCollapsed} titleBarSlot={titleBarSlot} />
+      <ErrorBoundary className="w-72 shrink-0 grow-0" actions={() => <SignOutButton />}>
+        <NavigationRail collapsed={collapsed} onCollapsedChange={setCollapsed} titleBarSlot={titleBarSlot} />
+      </ErrorBoundary>
       <PaneResizeHandle
         pane="navigation"
         label="Resize agents sidebar"
@@ -86,24 +90,30 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
         <Centre />
       </main>
       <SidePanelPane />
-      <WorkspaceCommandMenu
-        open={isCommandMenuOpen}
-        onOpenChange={setIsCommandMenuOpen}
-        isSidebarCollapsed={collapsed}
-        toggleSidebar={toggleSidebar}
-      />
+      <ErrorBoundary
+        resetKey={isCommandMenuOpen}
+        className="absolute inset-x-0 top-24 z-50 mx-auto w-96 rounded-xl border border-line bg-surface"
+        onClose={() => setIsCommandMenuOpen(false)}
+      >
+        <WorkspaceCommandMenu
+          open={isCommandMenuOpen}
+          onOpenChange={setIsCommandMenuOpen}
+          isSidebarCollapsed={collapsed}
+          toggleSidebar={toggleSidebar}
+        />
+      </ErrorBoundary>
     </div>
   )
 }
 
 function Centre() {
   const view = useShell((snapshot) => centreViewOf(snapshot))
+  const agentId = useShell(({ page }) => page?.selected_agent?.id)
   const Screen = view === 'conversation' ? undefined : workspaceScreens[view]
-  if (!Screen) return <ConversationSection />
   return (
-    <Suspense fallback={<LoadingScreen />}>
-      <Screen />
-    </Suspense>
+    <ErrorBoundary resetKey={Screen ? view : agentId}>
+      <Suspense fallback={<LoadingScreen />}>{Screen ? <Screen /> : <ConversationSection />}</Suspense>
+    </ErrorBoundary>
   )
 }
 

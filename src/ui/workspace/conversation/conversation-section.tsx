@@ -1,9 +1,10 @@
 import { useRef } from 'react'
-import { mainConversation } from '#shared/keys.ts'
+import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conversation.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
@@ -25,6 +26,8 @@ import { useFocusedSubagents } from './use-subagents.ts'
 /** The conversation with the selected agent, or what stands in its place. */
 export function ConversationSection() {
   const agent = useSelectedAgent()
+  const conversationId = useShell((snapshot) => snapshot.conversationId)
+  const shown = conversationKey(agent?.id ?? '', conversationId)
   const composer = useRef<MessageComposerHandle>(null)
   const { onDragEnter, overlay } = useFileDropOverlay(composer)
   useFocusedSubagents()
@@ -39,8 +42,12 @@ export function ConversationSection() {
     >
       <Header />
       <ConversationNotices />
-      <Content />
-      <ConversationComposerHost ref={composer} />
+      <ErrorBoundary resetKey={shown}>
+        <Content />
+      </ErrorBoundary>
+      <ErrorBoundary className="grow-0" resetKey={shown}>
+        <ConversationComposerHost ref={composer} />
+      </ErrorBoundary>
       {overlay}
     </section>
   )

@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react'
 import { conversationKey } from '#shared/keys.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { AccountMenu } from '../account/account-menu.tsx'
@@ -60,7 +61,9 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         className="-mx-2 flex-1 group-data-collapsed/navigation:-mx-4.5"
         contentClassName={rosterClasses}
       >
-        <Roster search={collapsed ? '' : (search ?? '')} />
+        <ErrorBoundary>
+          <Roster search={collapsed ? '' : (search ?? '')} />
+        </ErrorBoundary>
       </ScrollArea>
       <footer className="flex min-h-10 shrink-0 items-end gap-1 ps-2.5 pt-1 pb-0.5 group-data-collapsed/navigation:flex-col group-data-collapsed/navigation:items-center group-data-collapsed/navigation:ps-0">
         <AccountMenu />
