@@ -1,3 +1,5 @@
+import { nearView } from '../common/near-view.ts'
+
 const hostSelector = 'a, button, [role="button"]'
 
 export interface AttentionListeners {
@@ -27,16 +29,13 @@ export function listenForAttention(avatar: HTMLElement, listeners: AttentionList
 
 const waiting = new WeakMap<Element, () => void>()
 
-const observer = new IntersectionObserver(
-  (entries) => {
-    for (const { isIntersecting, target } of entries) {
-      if (!isIntersecting) continue
-      observer.unobserve(target)
-      waiting.get(target)?.()
-    }
-  },
-  { rootMargin: '200px' },
-)
+const observer = new IntersectionObserver((entries) => {
+  for (const { isIntersecting, target } of entries) {
+    if (!isIntersecting) continue
+    observer.unobserve(target)
+    waiting.get(target)?.()
+  }
+}, nearView)
 
 const arrived = new Map<Element, () => void>()
 

@@ -36,3 +36,18 @@ test('what is no image says so, and a retry fetches anew', async () => {
   await expect.element(page.getByRole('dialog', { name: 'pier.gif' })).toBeInTheDocument()
   expect(fetchImage).toHaveBeenCalledTimes(2)
 })
+
+test('an image is fetched before the column around it has scrolled to it', async () => {
+  const near = vi.fn(async () => picture())
+  const far = vi.fn(async () => picture())
+  render(
+    <div style={{ height: 300, overflow: 'auto' }}>
+      <div style={{ height: 450 }} />
+      <AgentMessageImages message={message} fetchImage={near} />
+      <div style={{ height: 450 }} />
+      <AgentMessageImages message={message} fetchImage={far} />
+    </div>,
+  )
+  await expect.poll(() => near).toHaveBeenCalledOnce()
+  expect(far).not.toHaveBeenCalled()
+})

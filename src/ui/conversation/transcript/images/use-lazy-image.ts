@@ -1,4 +1,5 @@
 import { type RefObject, useRef, useState } from 'react'
+import { nearView } from '#ui/base/common/near-view.ts'
 import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
 import { acquireImage, type ImageResource, type LoadImage } from './image-cache.ts'
 
@@ -31,23 +32,20 @@ export function useLazyImage<Tile extends HTMLElement = HTMLElement>(
     if (!tile) return
     let isGone = false
     let release = () => {}
-    const observer = new IntersectionObserver(
-      (entries) => {
-        if (!entries.some(({ isIntersecting }) => isIntersecting)) return
-        observer.disconnect()
-        const acquired = acquireImage(resource ?? { owner: load, key: 'image' }, load)
-        release = acquired.release
-        acquired.image.then(
-          (loaded) => {
-            if (!isGone) setImage({ url: loaded.url, name: loaded.name ?? name })
-          },
-          () => {
-            if (!isGone) setHasFailed(true)
-          },
-        )
-      },
-      { rootMargin: '200px' },
-    )
+    const observer = new IntersectionObserver((entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return
+      observer.disconnect()
+      const acquired = acquireImage(resource ?? { owner: load, key: 'image' }, load)
+      release = acquired.release
+      acquired.image.then(
+        (loaded) => {
+          if (!isGone) setImage({ url: loaded.url, name: loaded.name ?? name })
+        },
+        () => {
+          if (!isGone) setHasFailed(true)
+        },
+      )
+    }, nearView)
     observer.observe(tile)
     return () => {
       isGone = true

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import type { WebSourcePart } from '#shared/records/message-part.ts'
+import { nearView } from '#ui/base/common/near-view.ts'
 import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
@@ -123,23 +124,20 @@ function useSourceTitle(
   useEffect(() => {
     if (!isMissing || !probe.current) return
     let reader: ReturnType<typeof previews.read> | undefined
-    const observer = new IntersectionObserver(
-      (entries) => {
-        if (reader || !entries.some(({ isIntersecting }) => isIntersecting)) return
-        observer.disconnect()
-        reader = previews.read(address)
-        reader.preview.then(
-          (preview) => {
-            const found = preview.title || null
-            titles.set(url, found)
-            setFetched(found)
-          },
-          // The host's name stays.
-          () => undefined,
-        )
-      },
-      { rootMargin: '200px' },
-    )
+    const observer = new IntersectionObserver((entries) => {
+      if (reader || !entries.some(({ isIntersecting }) => isIntersecting)) return
+      observer.disconnect()
+      reader = previews.read(address)
+      reader.preview.then(
+        (preview) => {
+          const found = preview.title || null
+          titles.set(url, found)
+          setFetched(found)
+        },
+        // The host's name stays.
+        () => undefined,
+      )
+    }, nearView)
     observer.observe(probe.current)
     return () => {
       observer.disconnect()
