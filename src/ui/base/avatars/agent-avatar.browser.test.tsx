@@ -60,6 +60,29 @@ test('fifty working avatars share one loop, which stands still while nobody can 
   await expectStillness()
 })
 
+test('an idle character breathes where it can be seen, without keeping the frames going', async () => {
+  const { container } = render(<AgentAvatar agent={{ id: 'agent_juniper' }} playful />)
+  await expect.poll(() => container.querySelector('canvas')).toBeTruthy()
+  const look = () => container.querySelector('canvas')!.toDataURL()
+  const countLooks = async () => {
+    const looks = new Set<string>()
+    for (let index = 0; index < 30; index++) {
+      looks.add(look())
+      await wait(100)
+    }
+    return looks.size
+  }
+  await expectStillness()
+  expect(await countLooks()).toBeGreaterThan(2)
+  await expectStillness()
+  setPageHidden(true)
+  expect(await countLooks()).toBe(1)
+  setPageHidden(false)
+  await preferMotion('reduce')
+  await wait(200)
+  expect(await countLooks()).toBe(1)
+})
+
 test('a playful avatar moves when the mouse comes to its row, and not while it rests there', async () => {
   const { container } = render(
     <button type="button">

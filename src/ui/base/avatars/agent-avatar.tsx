@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isObject } from '#shared/checks.ts'
+import { lazily } from '#shared/lazily.ts'
 import { mixColor } from '../appearance/colour.ts'
 import { mergeClassNames } from '../kit/core/merge-class-names.ts'
 import { avatarViewSize, startPixelAvatarAnimation } from './animate.ts'
@@ -23,9 +24,9 @@ export interface AgentAvatarProps {
   agent: AvatarAgent | null | undefined
   /** Sets the size; 32 px by default. */
   className?: string | undefined
-  /** What the agent is doing. Without it the character stands still. */
+  /** What the agent is doing. Without it there is a picture. */
   motion?: AvatarMotion | undefined
-  /** Plays a trick when the mouse enters the row or button around it. */
+  /** Breathes, blinks, and plays a trick when the mouse enters the row or button around it. */
   playful?: boolean | undefined
   /** Grey, as for an agent that has no computer yet or is switched off. By default the agent's status decides. */
   unlit?: boolean | undefined
@@ -102,17 +103,33 @@ function StillCharacter({ seed, shape, palette, topping }: Look) {
   return <img ref={pictureRef} {...pictureProps} />
 }
 
-/** A picture until somebody turns to it, since most rows of a long list are never touched. */
+/** All wake together, once the page that has just opened has time for it. */
+const firstLeisure = lazily(
+  () => new Promise<void>((resolve) => void requestIdleCallback(() => resolve(), { timeout: 3000 })),
+)
+
+/** A picture until it can be seen and the page has nothing better to do, or somebody turns to it. */
 function PlayfulCharacter(look: Look) {
   const placeRef = useRef<HTMLSpanElement>(null)
-  const [isAwake, setIsAwake] = useState(false)
+  const [wokenBy, setWokenBy] = useState<'attention' | 'leisure' | null>(null)
   useEffect(() => {
     const place = placeRef.current
-    if (!place || isAwake) return
-    const wake = () => setIsAwake(true)
-    return listenForAttention(place, { onEnter: wake, onFocus: wake, onPress: wake })
-  }, [isAwake])
-  if (isAwake) return <MovingCharacter {...look} />
+    if (!place || wokenBy) return
+    const wake = () => setWokenBy('attention')
+    let isGone = false
+    const endWatch = whenNearView(place, () => {
+      void firstLeisure().then(() => {
+        if (!isGone) setWokenBy('leisure')
+      })
+    })
+    const endListening = listenForAttention(place, { onEnter: wake, onFocus: wake, onPress: wake })
+    return () => {
+      isGone = true
+      endWatch()
+      endListening()
+    }
+  }, [wokenBy])
+  if (wokenBy) return <MovingCharacter {...look} isGreeting={wokenBy === 'attention'} />
   return (
     <span ref={placeRef}>
       <StillCharacter {...look} />
@@ -123,8 +140,14 @@ function PlayfulCharacter(look: Look) {
 /** The view leaves room around the character to move in, so it stands out over the avatar's own box. */
 const overhang = `${((avatarViewSize / (avatarGridSize * 1.1) - 1) / 2) * -100}%`
 
-/** Without a motion it plays one trick, then stands still until the mouse comes back. */
-function MovingCharacter({ seed, shape, palette, topping, motion }: Look & { motion?: AvatarMotion }) {
+function MovingCharacter({
+  seed,
+  shape,
+  palette,
+  topping,
+  motion,
+  isGreeting = false,
+}: Look & { motion?: AvatarMotion; isGreeting?: boolean }) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   useLayoutEffect(() => {
     const canvas = canvasRef.current
@@ -137,11 +160,10 @@ function MovingCharacter({ seed, shape, palette, topping, motion }: Look & { mot
       choice: { shape, palette, topping },
       motion: motion ?? 'idle',
       hoverAnimation: !motion,
-      restful: !motion,
     })
-    if (!motion) animation.playHoverJump()
+    if (isGreeting) animation.playHoverJump()
     return () => animation.destroy()
-  }, [seed, shape, palette, topping, motion])
+  }, [seed, shape, palette, topping, motion, isGreeting])
   return (
     <span className="absolute" style={{ inset: overhang }}>
       <canvas ref={canvasRef} className="block size-full" />

@@ -1,6 +1,6 @@
 import { listenForAttention } from './attention.ts'
 import { bodyOf, characterOf } from './drawing.ts'
-import { subscribeToFrames } from './frame-loop.ts'
+import { beatLength, subscribeToBeats, subscribeToFrames } from './frame-loop.ts'
 import { avatarGridSize, type PixelChoice } from './generate.ts'
 import { isPageSeen, onAttentionChange, prefersReducedMotion } from '../common/page-attention.ts'
 import { paintPixelAvatar } from './paint.ts'
@@ -24,8 +24,6 @@ export interface PixelAvatarOptions {
   readonly motion?: AvatarMotion
   readonly animated?: boolean
   readonly hoverAnimation?: boolean
-  /** Stands still between tricks, and asks for no frames then. */
-  readonly restful?: boolean
 }
 
 export interface PixelAvatarHandle {
@@ -35,6 +33,8 @@ export interface PixelAvatarHandle {
 
 const hoverTricks: readonly Trick[] = ['happy', 'spin', 'pop', 'dance']
 const longestStep = 0.08
+/** A resting character is drawn for three depths of a breath only, since it does so all day. */
+const breathStep = 0.025
 
 /** Every avatar paints its frame here, and takes it away at once. */
 const frame = new OffscreenCanvas(avatarGridSize, avatarGridSize)
@@ -44,7 +44,7 @@ const clampGaze = (value: number) => Math.min(1, Math.max(-1, value))
 
 export function startPixelAvatarAnimation(
   canvas: HTMLCanvasElement,
-  { seed, choice = {}, motion = 'idle', animated = true, hoverAnimation = true, restful = false }: PixelAvatarOptions,
+  { seed, choice = {}, motion = 'idle', animated = true, hoverAnimation = true }: PixelAvatarOptions,
 ): PixelAvatarHandle {
   const record = characterOf(seed, choice)
   const body = bodyOf(record)
@@ -59,13 +59,14 @@ export function startPixelAvatarAnimation(
   let gaze = { x: 0, y: 0 }
   let isOnScreen = false
   let unsubscribe: (() => void) | null = null
+  let isResting = false
+  let shownBreath = ''
 
   const isStill = () => !animated || prefersReducedMotion()
 
   function currentPose(): Pose {
     if (isStill()) return stillPose(motion)
     if (trick) return poseAt(trick.name, trick.clock, record.phase)
-    if (restful) return stillPose(motion)
     if (motion === 'working') return workingPose(motionClock, record.phase)
     return poseAt(motion, motionClock, record.phase)
   }
@@ -100,7 +101,22 @@ export function startPixelAvatarAnimation(
     const isSettled = Math.abs(target.x - gaze.x) < 0.02 && Math.abs(target.y - gaze.y) < 0.02
     if (isSettled) gaze = target
     draw(pose)
-    if (restful && !trick && isSettled) stop()
+    if (motion === 'idle' && !trick && isSettled) rest()
+  }
+
+  function rest() {
+    stop()
+    isResting = true
+    unsubscribe = subscribeToBeats(breathe)
+  }
+
+  function breathe() {
+    if (isStill()) return repaint()
+    motionClock += beatLength
+    const pose = currentPose()
+    const breath = `${Math.round(pose.squash / breathStep)} ${pose.blink}`
+    if (breath !== shownBreath) draw(pose)
+    shownBreath = breath
   }
 
   function gazeTarget(pose: Pose) {
@@ -116,10 +132,12 @@ export function startPixelAvatarAnimation(
   function stop() {
     unsubscribe?.()
     unsubscribe = null
+    isResting = false
     lastTime = null
   }
 
   function resume() {
+    if (isResting) stop()
     if (unsubscribe || !isOnScreen || !isPageSeen() || isStill()) return
     unsubscribe = subscribeToFrames(step)
   }

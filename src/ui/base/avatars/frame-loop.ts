@@ -22,3 +22,22 @@ export function subscribeToFrames(frame: Frame): () => void {
     if (frames.delete(frame) && frames.size === 0) cancelAnimationFrame(request)
   }
 }
+
+/** In seconds. Short enough to see every blink. */
+export const beatLength = 0.12
+
+const beats = new Set<() => void>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+/** For those who only breathe: a few calls a second, without keeping the display's frames going. */
+export function subscribeToBeats(beat: () => void): () => void {
+  beats.add(beat)
+  timer ??= setInterval(() => {
+    for (const call of [...beats]) if (beats.has(call)) call()
+  }, beatLength * 1000)
+  return () => {
+    if (!beats.delete(beat) || beats.size > 0) return
+    clearInterval(timer)
+    timer = undefined
+  }
+}
