@@ -174,3 +174,31 @@ test('what nothing can open is no link, and the screen may take a click over', a
   await userEvent.click(page.getByRole('link', { name: 'b' }))
   expect(open).toHaveBeenCalledExactlyOnceWith('https://tern.example/x')
 })
+
+test.each([
+  ['quotes', '>', 'blockquote'],
+  ['lists', '- ', 'ul'],
+  ['numbers', '1. ', 'ol'],
+])('what nests too deeply goes on as text: %s', async (_, mark, tag) => {
+  const rule = `${mark.repeat(40)}end`
+  const { container } = render(<AgentMarkdown text={`${mark.repeat(3000)}end\n\n${fence('', rule)}`} />)
+  await expect.poll(() => container.querySelectorAll(tag).length).toBe(12)
+  const [deep] = container.querySelectorAll(`${tag} p, li:not(:has(li))`)
+  expect(deep!.textContent.trim()).toBe(`${mark.repeat(2988)}end`)
+  expect(container.querySelector('pre')!.textContent.trim()).toBe(rule)
+})
+
+test('a long pasted line does not hold the page up', async () => {
+  const { container, rerender } = render(<AgentMarkdown text="**Ready**" isTyped />)
+  await expect.poll(() => container.querySelector('strong')).toBeTruthy()
+  const lines = ['*a', '~a', '[^1]', '{"fare_id":[1,2]},', 'function a(b,c){return b[c]*d&&e<f;}', '\n']
+  for (const line of lines) {
+    const start = performance.now()
+    rerender(<AgentMarkdown key={line} text={`a${line.repeat(93_000 / line.length)}end`} isTyped />)
+    expect(container.textContent.endsWith('end')).toBe(true)
+    // Each took from five seconds to half a minute when its time grew with the square of its length.
+    expect(performance.now() - start, line).toBeLessThan(3000)
+  }
+  rerender(<AgentMarkdown text={'So it is\n\n \n'} />)
+  expect(container.querySelectorAll('p')).toHaveLength(1)
+})

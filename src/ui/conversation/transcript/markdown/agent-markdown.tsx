@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { type MarkdownOptions, MarkdownOptionsContext } from './markdown-options.ts'
 import './markdown.css'
 
@@ -14,7 +15,7 @@ export interface AgentMarkdownProps extends Partial<MarkdownOptions> {
 }
 
 /** Anything that could be formatting, a link, or a block of its own. */
-const formatting = /[*_`~[\]<>|\\#&@]|:\/\/|www\.|^\s*(?:[-+=]|\d+[.)])|^(?: {4}|\t)| {2}$/im
+const formatting = /[*_`~[\]<>|\\#&@]|:\/\/|www\.|^[ \t]*(?:[-+=]|\d+[.)])|^(?: {4}|\t)| {2}$/im
 
 type Renderer = typeof import('./markdown-renderer.tsx')
 
@@ -44,28 +45,36 @@ export function AgentMarkdown({
   const [hasStreamed, setHasStreamed] = useState(streaming)
   if (streaming && !hasStreamed) setHasStreamed(true)
   const classes = mergeClassNames('typeset agent-transcript-prose', className)
+  const plain = <PlainText text={text} streaming={streaming} className={classes} />
   // Most of what people write is plain, and a conversation opens sooner when only the rest is parsed.
-  if (!loaded || (!hasStreamed && !formatting.test(text))) {
-    return (
-      <div className={classes} aria-busy={streaming}>
-        {text.split(/\n\s*\n/).map((paragraph, index) => (
+  if (!loaded || (!hasStreamed && !formatting.test(text))) return plain
+  return (
+    <FallbackBoundary subject={text} fallback={<div className="whitespace-pre-wrap">{plain}</div>}>
+      <MarkdownOptionsContext value={options}>
+        <loaded.RenderedMarkdown
+          text={text}
+          streaming={streaming}
+          hasStreamed={hasStreamed}
+          isTyped={isTyped}
+          className={classes}
+        />
+      </MarkdownOptionsContext>
+    </FallbackBoundary>
+  )
+}
+
+function PlainText({ text, streaming, className }: { text: string; streaming: boolean; className: string }) {
+  return (
+    <div className={className} aria-busy={streaming}>
+      {text
+        .trimEnd()
+        .split(/\n\s*\n/)
+        .map((paragraph, index) => (
           <p key={index} dir="auto">
             {paragraph}
           </p>
         ))}
-      </div>
-    )
-  }
-  return (
-    <MarkdownOptionsContext value={options}>
-      <loaded.RenderedMarkdown
-        text={text}
-        streaming={streaming}
-        hasStreamed={hasStreamed}
-        isTyped={isTyped}
-        className={classes}
-      />
-    </MarkdownOptionsContext>
+    </div>
   )
 }
 

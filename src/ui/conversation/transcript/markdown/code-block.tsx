@@ -1,7 +1,6 @@
-import { isValidElement, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { isValidElement, type ReactNode, useEffect, useRef, useState } from 'react'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
-import { type CodeLine, colourCode } from './code-colours.ts'
 import { copyText } from './copy-text.ts'
 
 export interface ExtractedCode {
@@ -33,37 +32,15 @@ const shownAsCopied = 1500
 
 export function AgentCodeBlock({ children }: { children: ReactNode }) {
   const { language, text } = extractCodeBlock(children)
-  const lines = useMemo(() => colourCode(text, language), [text, language])
   return (
     <figure className="agent-code-block" data-language={language || undefined} dir="ltr">
       <pre tabIndex={0}>
-        <code>
-          {lines.map((line, index) => (
-            <Line key={index} line={line} />
-          ))}
-        </code>
+        <code>{text}</code>
       </pre>
       <CopyButton text={text} />
     </figure>
   )
 }
-
-const isSameLine = ({ line: before }: { line: CodeLine }, { line: after }: { line: CodeLine }) =>
-  before.length === after.length &&
-  before.every(({ text, kind }, index) => text === after[index]?.text && kind === after[index].kind)
-
-const Line = memo(({ line }: { line: CodeLine }) => {
-  return line.map(({ text, kind }, index) =>
-    kind ? (
-      <span key={index} data-token={kind}>
-        {text}
-      </span>
-    ) : (
-      text
-    ),
-  )
-}, isSameLine)
-Line.displayName = 'CodeLine'
 
 function CopyButton({ text }: { text: string }) {
   const [isCopied, setIsCopied] = useState(false)

@@ -19,6 +19,7 @@ import { MarkdownImage } from './markdown-images.tsx'
 import { MarkdownLink } from './markdown-links.tsx'
 import { MarkdownOptionsContext } from './markdown-options.ts'
 import { type ElementProps, keepLines, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
+import { limitMarks, limitNesting } from './text-limits.ts'
 
 type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
 
@@ -85,7 +86,7 @@ function withoutOptions(entry: Pluggable): Pluggable {
   }
 }
 
-const remarkPlugins = Object.values(defaultRemarkPlugins).map(withoutOptions)
+const remarkPlugins = [...Object.values(defaultRemarkPlugins).map(withoutOptions), limitMarks]
 const agentPlugins = [...remarkPlugins, skipHtml]
 const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
 const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
@@ -137,7 +138,7 @@ export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, isTyped, c
       aria-busy={streaming}
       data-streamed={hasStreamed || undefined}
     >
-      {text}
+      {limitNesting(text)}
     </Streamdown>
   )
 })
