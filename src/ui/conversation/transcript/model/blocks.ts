@@ -31,19 +31,30 @@ export function createBlocks(): (rows: readonly ArrangedRow[], isDeferring: bool
   let last: readonly RowBlock[] = []
   let count = 0
 
+  /** For each row the block of the first known one from there on. */
+  const findHomesAhead = (rows: readonly ArrangedRow[]): (string | undefined)[] => {
+    const ahead = Array.from<string | undefined>({ length: rows.length })
+    for (let index = rows.length - 1; index >= 0; index--) {
+      ahead[index] = homes.get(rows[index]!.row.id) ?? ahead[index + 1]
+    }
+    return ahead
+  }
+
   const cut = (rows: readonly ArrangedRow[], isDeferring: boolean): Cut[] => {
     const blocks: { id: string; rows: ArrangedRow[] }[] = []
     const used = new Set<string>()
     let isCardBlock = false
     // When a conversation opens, all but its end can wait.
     const firstBreak = homes.size === 0 && isDeferring ? rows.length - alwaysLaidOut : 0
+    const homesAhead = findHomesAhead(rows)
     for (const [index, item] of rows.entries()) {
-      const { id } = item.row
-      const home = homes.get(id)
+      const home = homes.get(item.row.id)
       const current = blocks.at(-1)
       const isCard = hasCard(item)
       const fits = current && current.rows.length < rowsPerBlock && isCardBlock === isCard && index !== firstBreak
-      if (current && (home === current.id || (home === undefined && fits))) current.rows.push(item)
+      // What comes between two rows of a block joins them, or it would tear them apart.
+      const staysIn = home ?? homesAhead[index]
+      if (current && (staysIn === current.id || (home === undefined && fits))) current.rows.push(item)
       else {
         // A block that was torn apart goes on under another name.
         const blockId = home !== undefined && !used.has(home) ? home : `block-${++count}`

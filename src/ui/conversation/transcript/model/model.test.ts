@@ -252,6 +252,15 @@ test('a row keeps its block while older pages and new rows come, and blocks near
   ])
 })
 
+test('a card that lands between two rows leaves them in their block', () => {
+  const blocksOf = createBlocks()
+  const blocks = (...messages: PresentedMessage[]) => blocksOf(arrangeRows(groupTranscriptRows(messages), null), true)
+  const card = { id: 'c', type: 'card', summary: 'Fares' } as Part
+  const [before] = blocks(says('1', [text('So')]), asks('2'))
+  const after = blocks(says('1', [text('So')]), says('3', [card]), asks('2'))
+  expect(after).toEqual([expect.objectContaining({ id: before!.id, hasCard: true, isDeferred: false })])
+})
+
 const today = new Date(2026, 5, 14, 12).getTime()
 const at = (...parts: [month: number, day: number, hour: number, minute?: number]) =>
   new Date(2026, parts[0], parts[1], parts[2], parts[3] ?? 0).toISOString()

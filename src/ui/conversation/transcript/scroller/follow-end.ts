@@ -6,6 +6,8 @@ export interface FollowEnd extends ReadableStore<boolean> {
   attach(container: HTMLElement, column: HTMLElement): () => void
   /** Glides to the end, however far it is. */
   follow(): void
+  /** The same for a message that was sent, however often its view begins anew. */
+  followOnce(messageId: string): void
   /** Shows the end at once, for a conversation that has just been opened. */
   open(): void
 }
@@ -34,6 +36,7 @@ export function isUpwardKey(event: KeyboardEvent): boolean {
 
 export function createFollowEnd(): FollowEnd {
   const following = createSnapshotStore(true)
+  const followed = new Set<string>()
   let attached: { follow(): void; open(): void } | null = null
 
   const attach = (container: HTMLElement, column: HTMLElement) => {
@@ -187,6 +190,11 @@ export function createFollowEnd(): FollowEnd {
     getSnapshot: following.getSnapshot,
     attach,
     follow: () => attached?.follow(),
+    followOnce(messageId) {
+      if (followed.has(messageId)) return
+      followed.add(messageId)
+      attached?.follow()
+    },
     open: () => attached?.open(),
   }
 }

@@ -3,8 +3,11 @@ import { isUpwardKey } from './follow-end.ts'
 /** How near the top the reader has to be, in pixels and in heights of the view. */
 const nearTop = (container: HTMLElement) => container.scrollTop <= Math.max(480, container.clientHeight * 2)
 
-/** Calls `load` when the reader goes up and comes near the beginning of what is loaded. Returns what stops it. */
-export function watchForOlder(container: HTMLElement, load: () => void): () => void {
+/**
+ * Calls `load` when the reader goes up and comes near the beginning of what is loaded. It answers whether it began;
+ * while it cannot, the reader's wish stands. Returns what stops the watch.
+ */
+export function watchForOlder(container: HTMLElement, load: () => boolean): () => void {
   const listeners = new AbortController()
   const options = { passive: true, signal: listeners.signal } as const
   let wantsUp = false
@@ -12,9 +15,7 @@ export function watchForOlder(container: HTMLElement, load: () => void): () => v
   let touchY = 0
 
   const tryLoad = () => {
-    if (!wantsUp || !nearTop(container)) return
-    wantsUp = false
-    load()
+    if (wantsUp && nearTop(container) && load()) wantsUp = false
   }
   const want = () => {
     wantsUp = true
@@ -67,27 +68,3 @@ export function watchForOlder(container: HTMLElement, load: () => void): () => v
   root.addEventListener('pointercancel', () => (wantsUp = false), options)
   return () => listeners.abort()
 }
-
-/**
- * Rows that come in above push what the reader sees down. Below the very top the browser moves the view along; at the
- * top it does not, so there the place is noted before a page is loaded and kept when its rows are there.
- */
-export function createTopKeeper() {
-  let noted: { element: Element; offset: number } | null = null
-  // The end of the row: the time above its message may go when an earlier message stands before it.
-  const offsetOf = (element: Element, container: HTMLElement) =>
-    element.getBoundingClientRect().bottom + container.scrollTop
-  return {
-    note(container: HTMLElement): void {
-      const element = container.querySelector('[data-message-id]')
-      noted = element && { element, offset: offsetOf(element, container) }
-    },
-    /** Call this right after the rows have changed, before anything is drawn. */
-    keep(container: HTMLElement): void {
-      if (!noted?.element.isConnected || container.scrollTop > 0) return
-      container.scrollTop = offsetOf(noted.element, container) - noted.offset
-    },
-  }
-}
-
-export type TopKeeper = ReturnType<typeof createTopKeeper>

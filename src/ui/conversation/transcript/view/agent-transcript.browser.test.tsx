@@ -73,31 +73,34 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
   expect(rendered([...past, reply('So it is'), { ...queued }])).toEqual([])
 }, 60_000)
 
-test.each([0, 300])('an older page leaves the row being read in its place, %i px below the top', async (scrollTop) => {
-  const onLoadOlder = vi.fn()
-  const { view, update, rowCount, topOf } = show(history(1000, 1080), { hasOlderMessages: true, onLoadOlder })
-  await expect.poll(rowCount).toBe(80)
-  await frames(3)
-  view.scrollTop = scrollTop + 200
-  await frames(3)
-  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }))
-  view.scrollTop = scrollTop
-  await expect.poll(() => onLoadOlder).toHaveBeenCalled()
-  await frames(3)
-  const read = [...view.querySelectorAll('[data-message-id]')]
-    .find((row) => row.getBoundingClientRect().top > 100)!
-    .getAttribute('data-message-id')!
-  const before = topOf(read)
-  let worst = 0
-  for (const from of [920, 840, 760]) {
-    update(history(from, 1080))
-    for (let frame = 0; frame < 12; frame++) {
-      worst = Math.max(worst, Math.abs(topOf(read) - before))
-      await frames(1)
+test.each([0, 40, 70, 100, 300])(
+  'an older page leaves the row being read in its place, %i px below the top',
+  async (scrollTop) => {
+    const onLoadOlder = vi.fn()
+    const { view, update, rowCount, topOf } = show(history(1000, 1080), { hasOlderMessages: true, onLoadOlder })
+    await expect.poll(rowCount).toBe(80)
+    await frames(3)
+    view.scrollTop = scrollTop + 200
+    await frames(3)
+    view.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }))
+    view.scrollTop = scrollTop
+    await expect.poll(() => onLoadOlder).toHaveBeenCalled()
+    await frames(3)
+    const read = [...view.querySelectorAll('[data-message-id]')]
+      .find((row) => row.getBoundingClientRect().top > 100)!
+      .getAttribute('data-message-id')!
+    const before = topOf(read)
+    let worst = 0
+    for (const from of [920, 840, 760]) {
+      update(history(from, 1080))
+      for (let frame = 0; frame < 12; frame++) {
+        worst = Math.max(worst, Math.abs(topOf(read) - before))
+        await frames(1)
+      }
     }
-  }
-  expect(worst).toBeLessThanOrEqual(2)
-})
+    expect(worst).toBeLessThanOrEqual(2)
+  },
+)
 
 test.each([0, 100])(
   'a reader who goes up at once keeps their place when the rest comes, %i px below the top',
@@ -172,4 +175,44 @@ test('a view that gets smaller keeps the end', async () => {
   view.scrollTop += 30
   await frames(3)
   await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+})
+
+test('a wish to go up stands while a page is being loaded', async () => {
+  const onLoadOlder = vi.fn()
+  const past = history(0, 80)
+  const { view, rowCount, update } = show(past, { hasOlderMessages: true, loadingOlder: true, onLoadOlder })
+  await expect.poll(rowCount).toBe(80)
+  const scrollTo = async (top: number) => {
+    view.scrollTop = top
+    await frames(3)
+  }
+  await scrollTo(400)
+  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
+  await scrollTo(300)
+  expect(onLoadOlder).not.toHaveBeenCalled()
+  update(past, { loadingOlder: false })
+  await scrollTo(200)
+  expect(onLoadOlder).toHaveBeenCalledOnce()
+})
+
+test('a view that fails leaves the text of its message, and all others', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const fail = () => {
+    throw new Error('Not what was expected')
+  }
+  const run = { id: 'run', type: 'workflow_run', run_id: 'r', summary: 'Nightly check' } as const
+  const messages: Messages = [
+    { id: 'a', role: 'assistant', text: 'Before' },
+    { id: 'b', role: 'assistant', text: '', parts: [{ id: 't', type: 'text', text: 'It runs' }, run] },
+    { id: 'c', role: 'assistant', text: 'After' },
+  ]
+  const { view, update } = show(messages, { renderWorkflowRun: fail })
+  const texts = () => [...view.querySelectorAll('[data-message-id] p')].map((paragraph) => paragraph.textContent)
+  expect(texts()).toEqual(['Before', 'It runs', 'Nightly check', 'After'])
+  update(messages, {
+    renderWorkflowRun: () => <p>Run</p>,
+    renderMessageNotice: ({ id }) => (id === 'b' ? fail() : null),
+  })
+  expect(texts()).toEqual(['Before', 'It runs\n\nNightly check', 'After'])
+  vi.restoreAllMocks()
 })

@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import type {
   DeviceActivity,
@@ -23,7 +24,8 @@ import type { RowBlock } from '../model/blocks.ts'
 import { newestRows } from '../model/newest-rows.ts'
 import { createFollowEnd } from '../scroller/follow-end.ts'
 import { MessageScroller, observeFooterHeight, ScrollToEndButton } from '../scroller/message-scroller.tsx'
-import { createTopKeeper, type TopKeeper, watchForOlder } from '../scroller/older-history.ts'
+import { watchForOlder } from '../scroller/older-history.ts'
+import { PlaceKeeper } from '../scroller/place-keeper.ts'
 import { createPreviewCache } from '../sources/preview-cache.ts'
 import type { FetchSourcePreview } from '../sources/preview-queue.ts'
 import { LocalDeviceTaskPreview } from './device-task-preview.tsx'
@@ -130,20 +132,15 @@ export function AgentTranscript({
   })
 
   const viewport = useRef<HTMLDivElement>(null)
-  const [topKeeper] = useState(createTopKeeper)
-  const blocks = useNewestFirst(allBlocks, active, () => viewport.current && topKeeper.note(viewport.current))
+  const blocks = useNewestFirst(allBlocks, active)
 
   const hasRows = blocks.length > 0
   useLayoutEffect(() => {
     if (hasRows) followEnd.open()
   }, [hasRows, followEnd])
 
-  const loadOlder = useOlderHistory({
-    viewport,
-    topKeeper,
-    firstRowId: blocks[0]?.rows[0]?.row.id,
-    load: (hasOlderMessages || olderError) && !loadingOlder ? onLoadOlder : undefined,
-  })
+  const canLoadOlder = (hasOlderMessages || Boolean(olderError)) && !loadingOlder
+  const loadOlder = useOlderHistory(viewport, canLoadOlder ? onLoadOlder : undefined)
   const offersOlder = (hasOlderMessages && !compact) || loadingOlder
   const width = compact ? columnWidth.compact : columnWidth.wide
   const sketches = historical ? [] : imageGenerations
@@ -168,6 +165,7 @@ export function AgentTranscript({
           {olderError && (!hasOlderMessages || compact) && <OlderFailure />}
           {inherited.length > 0 && <InheritedContext messages={inherited} />}
           {!hasRows && (loading ? <LoadingConversation /> : <EmptyConversation />)}
+          <PlaceKeeper viewport={viewport} firstRowId={blocks[0]?.rows[0]?.row.id} />
           {blocks.map((block) => (
             <TranscriptBlock key={block.id} block={block} />
           ))}
@@ -179,12 +177,14 @@ export function AgentTranscript({
           {!historical &&
             deviceActivities.map((item) => (
               <AgentSide key={`${item.run_id}:${item.tool_call_id}`}>
-                <LocalDeviceTaskPreview
-                  activity={item}
-                  reconnecting={reconnecting}
-                  onOpenLink={context.onOpenLink}
-                  allowRemoteImages={context.allowRemoteImages}
-                />
+                <FallbackBoundary subject={item} fallback={item.text}>
+                  <LocalDeviceTaskPreview
+                    activity={item}
+                    reconnecting={reconnecting}
+                    onOpenLink={context.onOpenLink}
+                    allowRemoteImages={context.allowRemoteImages}
+                  />
+                </FallbackBoundary>
               </AgentSide>
             ))}
           {!historical && waiting && <AgentSide>{waiting}</AgentSide>}
@@ -225,11 +225,10 @@ export function AgentTranscript({
 }
 
 /** The end of a conversation is what its reader sees first. The rest follows when that is on the screen. */
-function useNewestFirst(blocks: readonly RowBlock[], isGrowing: boolean, onRest: () => void): readonly RowBlock[] {
+function useNewestFirst(blocks: readonly RowBlock[], isGrowing: boolean): readonly RowBlock[] {
   const [isOpen, setIsOpen] = useState(false)
   const hasRows = blocks.length > 0
   const showRest = useEffectEvent(() => {
-    onRest()
     // Each new word would begin a transition anew, so that it took seconds.
     if (isGrowing) setIsOpen(true)
     else startTransition(() => setIsOpen(true))
@@ -255,36 +254,16 @@ function AgentSide({ children }: { children: ReactNode }) {
   return <div className="ps-10 pt-3 empty:hidden">{children}</div>
 }
 
-function useOlderHistory({
-  viewport,
-  topKeeper,
-  firstRowId,
-  load,
-}: {
-  viewport: RefObject<HTMLDivElement | null>
-  topKeeper: TopKeeper
-  firstRowId: string | undefined
-  load: (() => unknown) | undefined
-}) {
-  const latestLoad = useRef(load)
-  const loadOlder = () => {
-    const container = viewport.current
-    if (!container || !latestLoad.current) return
-    topKeeper.note(container)
-    latestLoad.current()
-  }
-
-  useLayoutEffect(() => {
-    latestLoad.current = load
+/** Loads older messages as the reader comes near the first one. Returns what loads them at a press of a button. */
+function useOlderHistory(viewport: RefObject<HTMLDivElement | null>, load: (() => unknown) | undefined): () => void {
+  const loadOlder = useEffectEvent(() => {
+    load?.()
+    return load !== undefined
   })
-  useLayoutEffect(() => {
-    if (viewport.current) topKeeper.keep(viewport.current)
-  }, [firstRowId, viewport, topKeeper])
-  // oxlint-disable-next-line react/exhaustive-deps -- `loadOlder` reads references only
-  useLayoutEffect(() => (viewport.current ? watchForOlder(viewport.current, loadOlder) : undefined), [])
+  useLayoutEffect(() => (viewport.current ? watchForOlder(viewport.current, () => loadOlder()) : undefined), [viewport])
 
   return () => {
     viewport.current?.focus({ preventScroll: true })
-    loadOlder()
+    load?.()
   }
 }

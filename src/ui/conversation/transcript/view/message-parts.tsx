@@ -2,6 +2,7 @@ import { lazy, type ReactNode, Suspense } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { MessagePart, TextPart } from '#shared/records/message-part.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import type { FetchMessageImage } from '../images/attachments.tsx'
@@ -40,7 +41,17 @@ export function MessageParts({ message, parts, showImages, incoming = false, bub
       {isUser && showImages && !renderAttachments && <UserAttachments message={message} />}
       {isUser && hostViews}
       {parts.map((part) => {
-        if (part.type !== 'text') return <OtherPart key={part.id} part={part} />
+        if (part.type !== 'text') {
+          return (
+            <FallbackBoundary
+              key={part.id}
+              subject={part}
+              fallback={'summary' in part && <Summary text={part.summary} />}
+            >
+              <OtherPart part={part} />
+            </FallbackBoundary>
+          )
+        }
         const isLast = part.id === lastText
         return (
           <TextBubble

@@ -43,12 +43,13 @@ function ThreadMessageEntry({ message }: { message: ThreadMessage }) {
       </span>
     </>
   )
-  if (!hasBody) return <Line head={head}>{hasSummary && <span className="truncate">· {summary}</span>}</Line>
+  if (!hasBody || !hasSummary)
+    return <Line head={head}>{hasSummary && <span className="truncate">· {summary}</span>}</Line>
   return (
     <CollapsibleRoot open={isOpen} onOpenChange={setIsOpen} className="max-w-full min-w-0">
       <Line head={head}>
         <CollapsibleTrigger variant="inline" chevron className="min-w-0 text-ui-compact">
-          <span className="truncate">· {hasSummary ? summary : 'Show it'}</span>
+          <span className="truncate">· {summary}</span>
         </CollapsibleTrigger>
       </Line>
       <CollapsiblePanel timing="transcript">

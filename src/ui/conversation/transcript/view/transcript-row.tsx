@@ -1,8 +1,10 @@
 import { memo, useLayoutEffect } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { WrittenText } from '#ui/base/kit/written-text.tsx'
+import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
 import type { ArrangedRow } from '../model/arrange-rows.ts'
-import type { TranscriptRow as RowRecord } from '../model/rows.ts'
+import type { MessageRow as MessageRowRecord, TranscriptRow as RowRecord } from '../model/rows.ts'
 import { isOptimistic } from '../model/senders.ts'
 import { MessageHeader } from './message-layout.tsx'
 import { MessageRow } from './message-row.tsx'
@@ -23,24 +25,38 @@ function spacing({ row, isAgentSide, startsRun, isRepeatedSender }: ArrangedRow)
 
 export const TranscriptRow = memo(function TranscriptRow({ item }: { item: ArrangedRow }) {
   const { row, arrival, startsMessage } = item
-  const isSent = row.type === 'message' && startsMessage && row.message.role === 'user' && isOptimistic(row.message)
+  const isSent = row.type === 'message' && startsMessage && arrival === 'send' && isOptimistic(row.message)
   return (
     <div data-message-id={row.id} className={mergeClassNames(spacing(item), arrival && arrivals[arrival])}>
-      {isSent && <FollowTrigger />}
+      {isSent && <FollowTrigger id={row.id} />}
       {row.time !== null && (
         <div className="flex justify-center py-4">
           <MessageTime time={row.time} />
         </div>
       )}
-      {row.type !== 'continuation' && <PlacedRow item={item} />}
+      {row.type !== 'continuation' && (
+        <FallbackBoundary subject={row} fallback={row.type === 'message' && <PlainMessage row={row} />}>
+          <PlacedRow item={item} />
+        </FallbackBoundary>
+      )}
     </div>
   )
 })
 
+/** What a message says, when its view fails. */
+function PlainMessage({ row: { parts } }: { row: MessageRowRecord }) {
+  const texts = parts.flatMap((part) => (part.type === 'text' ? part.text : 'summary' in part ? part.summary : []))
+  return (
+    <Text as="p" size="body" breakWords className="whitespace-pre-wrap">
+      {texts.join('\n\n')}
+    </Text>
+  )
+}
+
 /** Shows the reader where their message went. */
-function FollowTrigger() {
+function FollowTrigger({ id }: { id: string }) {
   const { followEnd } = useTranscript()
-  useLayoutEffect(() => followEnd.follow(), [followEnd])
+  useLayoutEffect(() => followEnd.followOnce(id), [followEnd, id])
   return null
 }
 
