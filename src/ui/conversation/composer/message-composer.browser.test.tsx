@@ -121,6 +121,16 @@ test('an Enter that comes before the agents are found chooses the first, and sen
   await expect.poll(() => owner.onSubmit.mock.calls).toEqual([['Ask @kestrel about @noon']])
 })
 
+test('a search that does not end holds no message back', async () => {
+  const owner = setUp({ loadCommands: () => new Promise(() => undefined) })
+  await userEvent.click(field())
+  await userEvent.keyboard('Over @noon{Enter}')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+  await expect.poll(() => owner.onSubmit.mock.calls, { timeout: 3000 }).toEqual([['Over @noon']])
+  await userEvent.keyboard('{Enter}{Enter}')
+  expect(owner.onSubmit).toHaveBeenCalledTimes(2)
+})
+
 test('late echoes of older texts leave what is typed since alone', async () => {
   const owner = setUp({ echoMs: 120 })
   await userEvent.click(field())

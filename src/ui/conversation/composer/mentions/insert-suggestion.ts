@@ -15,7 +15,8 @@ export function $findTrigger(rules: TriggerRules): TriggerPlace | null {
   const selection = $getSelection()
   if (!$isRangeSelection(selection) || !selection.isCollapsed()) return null
   const node = selection.anchor.getNode()
-  if (!$isTextNode(node)) return null
+  // Most letters begin nothing, and to read what stands before them takes time in a long text.
+  if (!$isTextNode(node) || !parseTrigger(node.getTextContent(), selection.anchor.offset, rules)) return null
   const before = node.getPreviousSiblings().map((sibling) => sibling.getTextContent())
   const offset = before.join('').length
   const text = before.join('') + node.getTextContent()

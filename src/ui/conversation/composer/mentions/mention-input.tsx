@@ -6,6 +6,7 @@ import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { defineExtension } from 'lexical'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
 import { type ComposerFieldProps, fieldClasses } from '../composer-field.ts'
 import { MentionAvatars, type MentionRecord, type RenderAgentAvatar } from './mention-mark.tsx'
@@ -36,6 +37,8 @@ export interface ComposerMentionInputProps {
   codex?: boolean
 }
 
+const rightToLeft = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u
+
 const allCommandPrefixes = ['/', '$'] as const
 
 const recordsOf = (agents: readonly LocalMentionAgent[]): [string, MentionRecord][] =>
@@ -48,8 +51,6 @@ function createEditorExtension({ value, disabled }: ComposerFieldProps) {
     dependencies: [PlainTextExtension],
     nodes: [MentionNode],
     editable: !disabled,
-    // Each line follows the direction of its own text.
-    theme: { paragraph: '[unicode-bidi:plaintext]' },
     $initialEditorState: () => $setText(value),
     onError(error) {
       throw error
@@ -148,7 +149,9 @@ function MentionField(props: MentionFieldProps) {
       <ContentEditable
         {...labels}
         dir="auto"
-        className={fieldClasses}
+        // Each line follows the direction of its own text. The browser needs several times as long to lay that out, which
+        // a long text without any such letters is spared.
+        className={mergeClassNames(fieldClasses, rightToLeft.test(value) && '*:[unicode-bidi:plaintext]')}
         aria-multiline
         aria-disabled={disabled || undefined}
         aria-autocomplete="list"

@@ -37,7 +37,7 @@ function SuggestionRow({
   onMark: () => void
   onChoose: () => void
 }) {
-  const { agent, integration, source, name, display_name, description } = suggestion
+  const { agent, integration, name, display_name, description } = suggestion
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isActive) row.current?.scrollIntoView({ block: 'nearest' })
@@ -60,7 +60,7 @@ function SuggestionRow({
         <SuggestionMark suggestion={suggestion} />
       </span>
       <WrittenText className="max-w-3/5 shrink-0 font-medium">
-        {agent || integration || source === 'browser' ? display_name : prefix + name}
+        {agent || integration ? display_name : prefix + name}
       </WrittenText>{' '}
       {!onlyRepeatsName && <WrittenText className="text-ui-compact text-fg-muted">{description}</WrittenText>}
     </div>

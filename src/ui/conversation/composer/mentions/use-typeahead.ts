@@ -25,6 +25,9 @@ const menuKeys = [
   KEY_TAB_COMMAND,
 ] as LexicalCommand<KeyboardEvent | null>[]
 
+/** How long an early Enter waits for the suggestions. After that, as with a second press, the text is meant as it stands. */
+const longestEnterWait = 1000
+
 type OpenTrigger = Pick<MentionTrigger, 'prefix' | 'query' | 'start'>
 
 const isSame = (a: OpenTrigger | null, b: OpenTrigger | null) =>
@@ -88,6 +91,7 @@ export function useMenuKeys({
   const [editor] = useLexicalComposerContext()
   const [marked, setMarked] = useState({ of: open, index: 0 })
   const enteredAhead = useRef<OpenTrigger | null>(null)
+  const enterTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const last = suggestions.length - 1
   const activeIndex = marked.of === open ? Math.min(marked.index, last) : Math.min(0, last)
 
@@ -95,12 +99,25 @@ export function useMenuKeys({
     if (open) editor.update(() => $insertSuggestion(suggestion, open.prefix, rules))
   }
 
+  // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
+  const enterAgain = useEffectEvent(() => {
+    clearTimeout(enterTimer.current)
+    if (open !== null && enteredAhead.current === open) {
+      const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+      editor.getRootElement()?.dispatchEvent(enter)
+    }
+    enteredAhead.current = null
+  })
+
   const onKey = useEffectEvent((event: KeyboardEvent | null): boolean => {
     if (!event || event.shiftKey || !open) return false
     const active = suggestions[activeIndex]
     if (event.key === 'Escape') close()
-    else if (!active && search === 'loading' && event.key === 'Enter') enteredAhead.current = open
-    else if (!active) return false
+    else if (!active && search === 'loading' && event.key === 'Enter' && enteredAhead.current !== open) {
+      enteredAhead.current = open
+      clearTimeout(enterTimer.current)
+      enterTimer.current = setTimeout(() => enterAgain(), longestEnterWait)
+    } else if (!active) return false
     else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
@@ -109,17 +126,10 @@ export function useMenuKeys({
     return true
   })
 
-  // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
-  const enterAgain = useEffectEvent(() => {
-    const isMeant = search === 'ready' && open !== null && enteredAhead.current === open
-    enteredAhead.current = null
-    if (!isMeant) return
-    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
-    editor.getRootElement()?.dispatchEvent(enter)
-  })
   useEffect(() => {
     if (search !== 'loading') enterAgain()
   }, [search])
+  useEffect(() => () => clearTimeout(enterTimer.current), [])
 
   const isOpen = open !== null
   useEffect(() => {
