@@ -5,6 +5,7 @@ import { AgentTranscript, type AgentTranscriptProps } from '#ui/conversation/tra
 import { withFailedReply } from '#ui/state/controller/failed-reply.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
 import { type ConversationSelection, createMessageImageFetchers } from './message-image-fetchers.ts'
+import { createPullRequestLookup } from './pull-request-lookup.ts'
 
 /** What the pane reads from the conversation itself. */
 type OwnOptions =
@@ -17,6 +18,7 @@ type OwnOptions =
   | 'deferOffscreenHistory'
   | 'fetchImage'
   | 'libraryImages'
+  | 'pullRequests'
 
 export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, OwnOptions> {
   api: ApiClient
@@ -41,10 +43,15 @@ export function AgentConversationPane({
     () => createMessageImageFetchers(api, queryClient, { organizationId, agentId, conversationId }),
     [api, queryClient, organizationId, agentId, conversationId],
   )
+  const pullRequests = useMemo(
+    () => createPullRequestLookup(api, queryClient, { organizationId, agentId }),
+    [api, queryClient, organizationId, agentId],
+  )
   return (
     <AgentTranscript
       {...options}
       {...images}
+      pullRequests={useSyncExternalStore(pullRequests.subscribe, pullRequests.getSnapshot)}
       messages={messages}
       deviceActivities={view.deviceActivities}
       imageGenerations={view.imageGenerations}

@@ -1,0 +1,54 @@
+import type { QueryClient } from '@tanstack/query-core'
+import { isOneOf, isText } from '#shared/checks.ts'
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
+import type { ListedRecord } from '#ui/state/api/records.ts'
+import { parsePullRequestLink, type PullRequestDetails } from '#ui/conversation/transcript/markdown/links.ts'
+import type { ConversationSelection } from './message-image-fetchers.ts'
+
+export type LookUpPullRequest = (url: string) => PullRequestDetails | null
+
+const statuses = ['open', 'draft', 'merged', 'closed', 'unavailable'] as const
+const freshMs = 60_000
+const longestTitle = 300
+
+function readDetails(items: readonly ListedRecord[]): Map<string, PullRequestDetails> {
+  const details = new Map<string, PullRequestDetails>()
+  for (const { url, status, title } of items) {
+    const link = typeof url === 'string' && parsePullRequestLink(url, '')
+    if (!link || !isOneOf(statuses, status)) continue
+    details.set(link.url, { status, title: isText(title, longestTitle) ? title : undefined })
+  }
+  return details
+}
+
+/**
+ * What is known of the pull requests that a conversation links to. They are asked for when the first link looks one up;
+ * then there is another function to look them up with, so that the links are drawn anew.
+ */
+export function createPullRequestLookup(
+  { sidebar }: Pick<ApiClient, 'sidebar'>,
+  queryClient: QueryClient,
+  { organizationId, agentId }: Omit<ConversationSelection, 'conversationId'>,
+): ReadableStore<LookUpPullRequest> {
+  let isAsked = false
+  const lookup = createSnapshotStore<LookUpPullRequest>(() => {
+    if (!isAsked) void ask()
+    return null
+  })
+  async function ask() {
+    isAsked = true
+    try {
+      const { items } = await queryClient.fetchQuery({
+        staleTime: freshMs,
+        queryKey: ['pull-requests', organizationId, agentId],
+        queryFn: ({ signal }) => sidebar.pullRequests(organizationId, agentId, undefined, signal),
+      })
+      const details = readDetails(items)
+      lookup.set((url) => details.get(url) ?? null)
+    } catch {
+      // The links stay without a status.
+    }
+  }
+  return lookup
+}
