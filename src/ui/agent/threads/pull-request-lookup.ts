@@ -42,7 +42,7 @@ export function createPullRequestLookup(
       const { items } = await queryClient.fetchQuery({
         staleTime: freshMs,
         queryKey: ['pull-requests', organizationId, agentId],
-        queryFn: ({ signal }) => sidebar.pullRequests(organizationId, agentId, undefined, signal),
+        queryFn: ({ signal }) => sidebar.pullRequests({ organizationId, agentId, signal }),
       })
       const details = readDetails(items)
       lookup.set((url) => details.get(url) ?? null)
