@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/query-core'
 import { buildSettings } from '#shared/build-settings.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { FetchMessageImage } from '#ui/conversation/transcript/images/attachments.tsx'
-import type { LibraryImageSource } from '#ui/conversation/transcript/markdown/library-link.ts'
+import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
 
 export interface ConversationSelection {
   readonly organizationId: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseAgentLibraryLink } from './library-link.ts'
+import { parseAgentLibraryLink } from '#ui/state/api/library-link.ts'
 import { parseAppLink, parsePullRequestLink } from './links.ts'
 
 const pull = 'https://github.com/tern/booking/pull/482'

@@ -1,6 +1,6 @@
 import { lazy, type ReactNode, Suspense, use, useState } from 'react'
 import { AgentLink } from './agent-link.tsx'
-import { type LibraryImageSource, parseAgentLibraryLink } from './library-link.ts'
+import { type LibraryImageSource, parseAgentLibraryLink } from '#ui/state/api/library-link.ts'
 import { InsideLinkContext, MarkdownOptionsContext } from './markdown-options.ts'
 import type { ElementProps } from './markdown-tree.ts'
 

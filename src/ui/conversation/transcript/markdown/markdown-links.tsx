@@ -5,7 +5,7 @@ import type { IconComponent } from '#ui/base/kit/icons/define-icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { AgentLink } from './agent-link.tsx'
-import { parseAgentLibraryLink } from './library-link.ts'
+import { parseAgentLibraryLink } from '#ui/state/api/library-link.ts'
 import {
   type AgentAppLink,
   parseAppLink,

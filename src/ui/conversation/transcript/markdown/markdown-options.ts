@@ -1,5 +1,5 @@
 import { createContext } from 'react'
-import type { LibraryImageSource } from './library-link.ts'
+import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
 import type { PullRequestDetails } from './links.ts'
 
 /** What the elements of a rendered text need of the screen around it. */
