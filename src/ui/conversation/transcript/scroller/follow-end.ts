@@ -23,10 +23,11 @@ const readerInputs = ['wheel', 'touchmove', 'keydown', 'pointerdown', 'pointermo
 const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 const upwardKeys = new Set(['ArrowUp', 'PageUp', 'Home'])
 
-/** Whether a key would move a caret or a selection rather than scroll. */
+/** Whether a key would move a caret, a selection or what is read in a chart, rather than scroll. */
 function isForField({ target }: Event): boolean {
   return (
-    target instanceof Element && target.closest('input, textarea, select, [contenteditable], [role=radio]') !== null
+    target instanceof Element &&
+    target.closest('input, textarea, select, [contenteditable], [role=radio], [data-reads-keys]') !== null
   )
 }
 

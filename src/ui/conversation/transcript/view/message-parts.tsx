@@ -5,6 +5,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
+import { DataCardPart } from '../../cards/card-part.tsx'
 import type { FetchMessageImage } from '../images/attachments.tsx'
 import { partsOf } from '../model/rows.ts'
 import { Bubble } from './bubble.tsx'
@@ -139,9 +140,9 @@ function UserAttachments({ message }: { message: PresentedMessage }) {
   )
 }
 
-/** Requests, runs and cards tell in a text what they are about. It stands here until their own view does. */
+/** Requests and runs tell in a text what they are about. It stands here until their own view does. */
 function OtherPart({ part }: { part: Exclude<MessagePart, TextPart> }) {
-  const { renderWorkflowRun, renderWorkflowProposal } = useTranscript()
+  const { renderWorkflowRun, renderWorkflowProposal, onOpenLink, libraryImages } = useTranscript()
   switch (part.type) {
     case 'model_change':
     case 'compaction':
@@ -151,8 +152,16 @@ function OtherPart({ part }: { part: Exclude<MessagePart, TextPart> }) {
     case 'workflow_proposal':
       return renderWorkflowProposal ? renderWorkflowProposal(part) : <Summary text={part.summary} />
     case 'interaction':
-    case 'card':
       return <Summary text={part.summary} />
+    case 'card':
+      return (
+        <DataCardPart
+          part={part}
+          summary={<Summary text={part.summary} />}
+          onOpenLink={onOpenLink}
+          library={libraryImages}
+        />
+      )
     case 'tool_activity':
     case 'web_source':
       return null

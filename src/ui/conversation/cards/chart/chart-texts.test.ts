@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest'
+import type { ChartSpec } from '#shared/records/cards/chart.ts'
+import { placeThresholdLabel } from './draw/thresholds.tsx'
+import { chooseHeadline } from './headline.ts'
+import { chooseChartForm } from './model/choose-form.ts'
+import { createKeyLabels } from './scale/axis-keys.ts'
+import { formatChartValue } from './scale/chart-value.ts'
+import { createChartTable } from './table.ts'
+
+const spec: ChartSpec = {
+  kind: 'chart',
+  source: { tool: 'PostHog', url: 'https://posthog.example/', read_at: '2026-06-10T09:14:00Z' },
+  heading: 'Bookings',
+  x: { type: 'time', grain: 'day' },
+  y: { unit: { kind: 'count' }, better: 'up' },
+  series: [
+    {
+      name: 'Bookings',
+      points: [
+        ['2026-06-08', 500],
+        ['2026-06-09', 412],
+        ['2026-06-10', 80],
+      ],
+      incomplete_from: '2026-06-10',
+    },
+    { name: 'Last June', role: 'comparison', points: [['2026-06-09', 541]] },
+  ],
+  annotations: [{ x: '2026-06-09', label: '24.6', kind: 'release', detail: 'New picker' }],
+}
+const model = chooseChartForm(spec, 600)
+
+it('leads with the latest complete value', () => {
+  const { long } = createKeyLabels(['2026-06-08', '2026-06-09', '2026-06-10'], spec.x!)
+  expect(chooseHeadline(spec, model, long)).toEqual({
+    value: '412',
+    delta: { dir: 'down', tone: 'bad', text: '24%' },
+    period: 'Jun 9',
+    note: 'Last June: 541.',
+  })
+})
+
+it('has all values in the table', () => {
+  const table = createChartTable(spec, model, 'UTC')!
+  expect(table.columns).toEqual(['Day', 'Bookings', 'Last June', 'Note'])
+  expect([0, 1, 2].map(table.row)).toEqual([
+    ['Jun 8', '500', '–', ''],
+    ['Jun 9', '412', '541', '24.6 (New picker)'],
+    ['Jun 10', '80', '–', 'incomplete'],
+  ])
+})
+
+it.each([
+  [1_234_567, 'count', 'axis', '1.2M'],
+  [1_234_567, 'count', 'full', '1,234,567'],
+  [12.345, 'percent', 'readout', '12.3%'],
+  [-1536, 'bytes', 'axis', '−1.5 KB'],
+] as const)('writes %d as %s at the %s', (value, kind, mode, text) => {
+  expect(formatChartValue(value, { kind }, { mode, decimals: mode === 'readout' ? 1 : 0 })).toBe(text)
+})
+
+it('puts the label of a goal where no value is', () => {
+  const plot = { plotLeft: 30, plotRight: 600 }
+  const crowd = [
+    [590, 90],
+    [590, 110],
+  ] as const
+  expect(placeThresholdLabel('Goal', 100, [], plot)).toEqual({ x: 600, y: 95, anchor: 'end' })
+  expect(placeThresholdLabel('Goal', 100, crowd, plot)).toEqual({ x: 34, y: 95, anchor: 'start' })
+  const everywhere = [...crowd, [40, 90], [40, 110]] as const
+  expect(placeThresholdLabel('Goal', 100, everywhere, plot)).toEqual({ x: 600, y: 95, anchor: 'end' })
+})

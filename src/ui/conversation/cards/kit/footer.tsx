@@ -1,0 +1,78 @@
+import type { ComponentProps, ReactNode, Ref } from 'react'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { type CardStatus, CardStatusGlyph } from './status-glyph.tsx'
+import './footer.css'
+
+export function CardFooter({ className, ...props }: ComponentProps<'div'>) {
+  return <div {...props} className={mergeClassNames('card-footer', className)} />
+}
+
+export interface CardStatusLineProps {
+  /** Stands beside the status where the card is wide enough. */
+  hint?: ReactNode
+  tone?: 'quiet' | 'danger'
+  ref?: Ref<HTMLParagraphElement>
+  children?: ReactNode
+}
+
+/** Says how the answer stands. It takes the focus when the control that had it is gone. */
+export function CardStatusLine({ hint, tone = 'quiet', ref, children }: CardStatusLineProps) {
+  return (
+    <p ref={ref} role="status" tabIndex={-1} className={`card-status-line card-status-${tone}`}>
+      {children}
+      {hint && <span className="card-hint">{hint}</span>}
+    </p>
+  )
+}
+
+export function CardButtonRow({ children }: { children?: ReactNode }) {
+  return <div className="card-buttons">{children}</div>
+}
+
+export interface CardButtonProps extends ComponentProps<'button'> {
+  /** The main button of a card is its `default` one. */
+  variant?: 'default' | 'danger' | 'quiet'
+  size?: 'md' | 'sm'
+  busy?: boolean
+}
+
+export function CardButton({
+  variant = 'default',
+  size = 'md',
+  busy = false,
+  className,
+  children,
+  ...props
+}: CardButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-busy={busy || undefined}
+      {...props}
+      className={mergeClassNames('card-button', `card-button-${variant}`, `card-button-${size}`, className)}
+    >
+      {busy && <CardStatusGlyph status="run" />}
+      {children}
+    </button>
+  )
+}
+
+export interface CardResultFooterProps {
+  status: CardStatus
+  title: ReactNode
+  detail?: ReactNode
+  ref?: Ref<HTMLDivElement>
+}
+
+/** What became of a request that is over. */
+export function CardResultFooter({ status, title, detail, ref }: CardResultFooterProps) {
+  return (
+    <div ref={ref} tabIndex={-1} className="card-result">
+      <CardStatusGlyph status={status} />
+      <div>
+        <b>{title}</b>
+        {detail && <p>{detail}</p>}
+      </div>
+    </div>
+  )
+}
