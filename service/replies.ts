@@ -1,4 +1,6 @@
 import type { Agent } from './workspace.ts'
+import type { NewPart } from './demo/build.ts'
+import { cardReply } from './demo/cards/lines.ts'
 import { diagramReply, codeReply, longReply, plainReplies, rightToLeftReply, tableReply } from './demo/reply-texts.ts'
 
 /** What an agent does about one message, step by step. */
@@ -14,6 +16,7 @@ export type Step =
       readonly appName?: string
     }
   | { readonly do: 'say'; readonly text: string }
+  | { readonly do: 'post'; readonly parts: readonly NewPart[] }
   | { readonly do: 'fail'; readonly error: string }
 
 const toolSteps: readonly Step[] = [
@@ -68,6 +71,12 @@ const recipes: readonly Recipe[] = [
 ]
 
 export function stepsFor(agent: Agent, asked: string): readonly Step[] {
+  if (/\bcards?\b/i.test(asked)) {
+    return [
+      { do: 'think', title: 'Reading the numbers', ms: 500 },
+      { do: 'post', parts: cardReply(asked) },
+    ]
+  }
   const recipe = recipes.find(({ when }) => when.test(asked))
   if (recipe) return recipe.steps
   const text = plainReplies[(asked.length + agent.name.length) % plainReplies.length]!

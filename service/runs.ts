@@ -1,3 +1,4 @@
+import type { NewPart } from './demo/build.ts'
 import { stepsFor, type Step } from './replies.ts'
 import type { Faults } from './faults.ts'
 import type { Streams } from './streams.ts'
@@ -97,6 +98,20 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
     run.text = [run.text, text].filter(Boolean).join('\n\n')
     publishMessage(conversation, { id, role: 'assistant', text, run_id: run.run_id, created_at })
   }
+
+  /** A message of parts, which comes at once. */
+  function post(conversation: Conversation, run: Run, parts: readonly NewPart[]) {
+    publishMessage(conversation, {
+      id: newId('msg'),
+      role: 'assistant',
+      text: '',
+      run_id: run.run_id,
+      created_at: new Date().toISOString(),
+      schema_version: 1,
+      parts: parts.map((part) => ({ id: newId('part'), ...part })),
+    })
+  }
+
   async function perform(agent: Agent, conversation: Conversation, run: Run, asked: string) {
     let tools: Message | null = null
     for (const step of stepsFor(agent, asked)) {
@@ -119,6 +134,9 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
       } else if (step.do === 'say') {
         tools = null
         await say(conversation, run, step.text)
+      } else if (step.do === 'post') {
+        tools = null
+        post(conversation, run, step.parts)
       } else {
         runs.finish(agent, conversation, run, { status: 'failed', error: step.error })
         return

@@ -12,7 +12,8 @@ test('without the service the last workspace is there; after the sign-out nothin
   await call(first, 'signIn')
   await rosterOf(first.page).filter({ hasText: 'Pricing Watch' }).click()
   await first.page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
-  await paragraphsOf(first.page).first().waitFor()
+  // Its card takes the place of a text.
+  await first.page.getByRole('region', { name: 'Baltic fares, one way with a car' }).waitFor()
   await first.page.waitForLoadState('networkidle')
   const written = await paragraphsOf(first.page).allTextContents()
   await first.quit()

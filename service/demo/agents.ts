@@ -1,5 +1,7 @@
 import type { Agent } from '../workspace.ts'
 import { type AgentSketch, createAgent, type Line, type Pictures, writeConversation } from './build.ts'
+import { cardLibrary } from './cards/library.ts'
+import { cardLines } from './cards/lines.ts'
 import { juniperLines, juniperThreads } from './juniper-lines.ts'
 import { teamLines } from './team-lines.ts'
 
@@ -69,6 +71,15 @@ const sketches = (): Sketch[] => [
     avatar: { shape: 'gem', palette: 'rosewater', topping: 'none' },
     lines: teamLines.pricingWatch,
     endedMinutesAgo: 180,
+  },
+  {
+    name: 'Lighthouse',
+    role: 'Shows the numbers behind a question',
+    preview: 'Phones sell a quarter less since Tuesday',
+    avatar: { shape: 'mushroom', palette: 'buttercup', topping: 'none' },
+    lines: cardLines(),
+    endedMinutesAgo: 240,
+    library: cardLibrary(),
   },
   {
     name: 'Papertrail',

@@ -21,7 +21,7 @@ export function checkedMessage(message: Message): Message {
   return message
 }
 
-type NewPart = { type: string; [member: string]: unknown }
+export type NewPart = { type: string; [member: string]: unknown }
 
 export interface Line {
   readonly by?: 'user' | 'assistant' | 'system'

@@ -1,0 +1,46 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { buildHouse, call, eventually } from './support/house.ts'
+
+const cardScripts = (page: Page) =>
+  page.evaluate(() =>
+    performance
+      .getEntriesByType('resource')
+      .map(({ name }) => name)
+      .filter((name) => /-card-[^/]*\.js$/.test(name)),
+  )
+
+test('data cards are loaded when they are needed, and a broken one leaves its message', async () => {
+  const house = await buildHouse()
+  const { messages } = house.service.state.organizations[0]!.agents.find(
+    ({ name }) => name === 'Lighthouse',
+  )!.conversations.get('main')!
+  // The stand-in checks its own examples, so this one comes in by the back door.
+  messages.push({
+    ...messages.at(-1)!,
+    id: 'msg_broken_card',
+    text: 'Here are the payouts.',
+    parts: [{ id: 'part_broken', type: 'card', kind: 'chart', schema_version: 1, summary: 'Payouts', spec: {} }],
+  })
+  const application = await house.start()
+  const { page } = application
+  await call(application, 'signIn')
+  const agent = page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Lighthouse' })
+  await agent.waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(await cardScripts(page)).toEqual([])
+
+  await agent.click()
+  await page.getByText('Here are the payouts.').waitFor()
+  const chart = page.getByRole('region', { name: 'Cars on board' })
+  await chart.getByRole('row', { name: /Kiel/ }).waitFor()
+  expect((await cardScripts(page)).length).toBeGreaterThan(0)
+
+  await chart.getByRole('button', { name: 'Show as table' }).click()
+  await chart.getByRole('table', { name: 'Cars on board, table' }).waitFor()
+  await chart
+    .getByRole('link', { name: /^Open in Supabase/ })
+    .first()
+    .click()
+  await eventually(async () => expect((await house.openedAddresses()).at(-1)).toContain('https://supabase.example/'))
+})
