@@ -55,7 +55,10 @@ export function createBridgeHandlers(collaborators: HandlerCollaborators): Bridg
   }
 
   return {
-    status: () => collaborators.sessionSnapshot(),
+    async status() {
+      await session.restored()
+      return collaborators.sessionSnapshot()
+    },
     signIn: () => session.signIn('signin'),
     signUp: () => session.signIn('signup'),
     async signOut() {

@@ -30,8 +30,10 @@ interface SessionCollaborators {
 export interface SessionController {
   getStatus(): SessionStatus
   getCredentials(): SessionCredentials | null
-  /** Never rejects: the outcome is the status. */
+  /** Never rejects: the outcome is the status. Takes as long as the person needs to open a locked keyring. */
   restore(): Promise<void>
+  /** Settles when the status is no longer that of before the restore. */
+  restored(): Promise<void>
   /** Settles when the flow has ended in any way; never rejects: the outcome is the status. */
   signIn(intent?: SignInIntent): Promise<void>
   /** Rejects when the sign-out was refused. */
@@ -47,6 +49,9 @@ export function createSessionController(collaborators: SessionCollaborators): Se
   let revision = 0
   let activeFlow: AbortController | null = null
   let pendingSignOut: Promise<void> | null = null
+  let restoring: Promise<void> = Promise.resolve()
+  /** It may open at the next start, so it stays until a new one takes its place or the person signs out. */
+  let hasUnopenedRecord = false
 
   function setStatus(next: SessionStatus): void {
     status = next
@@ -72,8 +77,15 @@ export function createSessionController(collaborators: SessionCollaborators): Se
       credentials = null
       setStatus({ state: 'signed_out' })
     } catch {
+      hasUnopenedRecord = true
       if (revision === ownRevision) setStatus({ state: 'error', message: restoreErrorMessage })
     }
+  }
+
+  function clearOpenedRecord(): Promise<void> {
+    return storageSteps.run(async () => {
+      if (!hasUnopenedRecord) await storage.clear()
+    })
   }
 
   async function runFlow(
@@ -88,7 +100,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     if (isOvertaken()) return
     credentials = null
     setStatus({ state: 'signing_in' })
-    await storageSteps.run(() => storage.clear())
+    await clearOpenedRecord()
     if (isOvertaken()) return
 
     enter('connection')
@@ -107,7 +119,11 @@ export function createSessionController(collaborators: SessionCollaborators): Se
       if (isOvertaken()) return
       if (approved) {
         enter('storage')
-        await storageSteps.run(() => (isOvertaken() ? undefined : storage.write(approved)))
+        await storageSteps.run(async () => {
+          if (isOvertaken()) return
+          await storage.write(approved)
+          hasUnopenedRecord = false
+        })
         if (!isOvertaken()) hold(approved)
         return
       }
@@ -136,18 +152,21 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     // Asked first: a refused sign-out must leave a running sign-in alone.
     await beforeChange?.()
     revision++
+    // Whoever gives up a new sign-in does not sign out of the saved one.
+    if (!activeFlow) hasUnopenedRecord = false
     activeFlow?.abort()
     activeFlow = null
     if (credentials) await beforeClear?.()
     credentials = null
     setStatus({ state: 'signed_out' })
-    await storageSteps.run(() => storage.clear())
+    await clearOpenedRecord()
   }
 
   return {
     getStatus: () => status,
     getCredentials: () => credentials && { ...credentials },
-    restore,
+    restore: () => (restoring = restore()),
+    restored: () => restoring,
     signIn,
     signOut() {
       pendingSignOut ??= endSession().finally(() => {

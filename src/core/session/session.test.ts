@@ -164,17 +164,35 @@ test.each([
   expect(await stored.read()).toBeNull()
 })
 
-test('an unreadable record says so and keeps no step', async () => {
-  const { session } = await setUp()
+test('a record that cannot be opened says so, and outlives new sign-ins that fail or are given up', async () => {
+  let isReachable = true
+  let browserOpened = () => {}
+  const { session } = await setUp((wait) => {
+    if (wait === 'start' && !isReachable) throw new Error('internal')
+    if (wait === 'openBrowser') browserOpened()
+  })
   await session.signIn()
   const { isAvailable } = protection
   protection.isAvailable = async () => false
   await session.restore()
-  protection.isAvailable = isAvailable
   expect(session.getStatus()).toEqual({
     state: 'error',
     message: 'Saved sign-in could not be opened. Sign in again.',
   })
+  isReachable = false
+  await session.signIn()
+  isReachable = true
+  const opened = new Promise<void>((resolve) => (browserOpened = resolve))
+  const flow = session.signIn()
+  await opened
+  await session.signOut()
+  await flow
+  protection.isAvailable = isAvailable
+  await session.restore()
+  expect(session.getStatus()).toEqual(signedIn)
+  await session.signOut()
+  await session.restore()
+  expect(session.getStatus()).toEqual({ state: 'signed_out' })
 })
 
 test('speaks to the service as the desktop client', async () => {

@@ -17,8 +17,14 @@ export interface BusSignal {
 
 export interface Bus {
   readonly name: string
-  /** One result as it is, several as a list. */
-  call<Result = unknown>(object: BusObject, member: string, signature?: string, body?: unknown[]): Promise<Result>
+  /** One result as it is, several as a list. Waits for it as long as the connection allows, or as told here. */
+  call<Result = unknown>(
+    object: BusObject,
+    member: string,
+    signature?: string,
+    body?: unknown[],
+    timeoutMs?: number,
+  ): Promise<Result>
   /** Settles once the bus reports them. */
   watch(source: Partial<BusObject>, listener: (signal: BusSignal) => void): Promise<void>
   close(): void
@@ -27,7 +33,9 @@ export interface Bus {
 
 const signalType = 4
 /** A service that hangs at its start must not hold us up. */
-const callTimeoutMs = 3000
+const defaultTimeoutMs = 3000
+/** For an answer that may take as long as it likes. */
+export const noTimeout = 0
 
 function sessionAddress(): string {
   const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: runtimeFolder } = process.env
@@ -38,7 +46,7 @@ function sessionAddress(): string {
   throw new NotAvailable('This session has no message bus')
 }
 
-async function connectBus(busAddress: string): Promise<Bus> {
+async function connectBus(busAddress: string, callTimeoutMs = defaultTimeoutMs): Promise<Bus> {
   const { createClient } = await import('dbus-native')
   const client = createClient({ busAddress, plainValues: true, timeout: callTimeoutMs })
   const ended = createEvent()
@@ -49,15 +57,21 @@ async function connectBus(busAddress: string): Promise<Bus> {
     get name() {
       return client.name ?? ''
     },
-    async call<Result>(object: BusObject, member: string, signature?: string, body?: unknown[]) {
-      const { service: destination, path, interface: name } = object
-      return (await client.invoke({
+    async call<Result>(
+      { service: destination, path, interface: name }: BusObject,
+      member: string,
+      signature?: string,
+      body?: unknown[],
+      timeout = callTimeoutMs,
+    ) {
+      const message = {
         destination,
         path,
         interface: name,
         member,
         ...(signature !== undefined && { signature, body }),
-      })) as Result
+      }
+      return (await client.invoke(message, { timeout })) as Result
     },
     async watch(source, listener) {
       const rule = [
@@ -80,8 +94,8 @@ async function connectBus(busAddress: string): Promise<Bus> {
   }
 }
 
-export async function connectSessionBus(): Promise<Bus> {
-  return connectBus(sessionAddress())
+export async function connectSessionBus(callTimeoutMs?: number): Promise<Bus> {
+  return connectBus(sessionAddress(), callTimeoutMs)
 }
 
 export function connectSystemBus(): Promise<Bus> {

@@ -1,55 +1,86 @@
 import { randomBytes } from 'node:crypto'
 import { NotAvailable } from '../contract.ts'
-import { type Bus, type BusObject, connectSessionBus } from './bus.ts'
+import { type Bus, type BusObject, connectSessionBus, noTimeout } from './bus.ts'
 
 const service = 'org.freedesktop.secrets'
 const secrets: BusObject = { service, path: '/org/freedesktop/secrets', interface: 'org.freedesktop.Secret.Service' }
 const keyLength = 32
-/** Somebody types a password meanwhile. */
-const promptTimeoutMs = 120_000
+/** A desktop that is just starting has a keyring that is slow to answer, not one that holds nothing. */
+const answerTimeoutMs = 60_000
 
-/** Settles once the person has answered the prompt, if the service needs one. */
-async function unlock(bus: Bus, path: string): Promise<void> {
-  const [, prompt] = await bus.call<[string[], string]>(secrets, 'Unlock', 'ao', [[path]])
-  if (prompt === '/') return
+/** Settles with what the person's answer brought, however long the prompt stays open. */
+async function answerOf(bus: Bus, prompt: string): Promise<unknown> {
+  if (prompt === '/') return null
   const object = { service, path: prompt, interface: 'org.freedesktop.Secret.Prompt' }
-  const { promise, resolve, reject } = Promise.withResolvers<void>()
-  const timer = setTimeout(() => reject(new NotAvailable('The keyring stayed locked')), promptTimeoutMs)
-  try {
-    await bus.watch({ path: prompt, interface: object.interface }, ({ member, body: [isDismissed] }) => {
+  const { promise, resolve, reject } = Promise.withResolvers<unknown>()
+  // Also when the prompt cannot be shown at all.
+  promise.catch(() => undefined)
+  const gone = () => reject(new NotAvailable('The keyring ended'))
+  bus.onEnded(gone)
+  await Promise.all([
+    bus.watch({ path: prompt, interface: object.interface }, ({ member, body: [isDismissed, result] }) => {
       if (member !== 'Completed') return
       if (isDismissed) reject(new NotAvailable('The keyring stayed locked'))
-      else resolve()
-    })
-    bus.onEnded(() => reject(new NotAvailable('The message bus ended')))
-    await bus.call(object, 'Prompt', 's', [''])
-    await promise
-  } finally {
-    clearTimeout(timer)
-    promise.catch(() => undefined)
+      else resolve(result)
+    }),
+    bus.watch(
+      { path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' },
+      ({ member, body: [name, , newOwner] }) => {
+        if (member === 'NameOwnerChanged' && name === service && newOwner === '') gone()
+      },
+    ),
+  ])
+  // Some keyrings answer this only when the person has.
+  await Promise.race([promise, bus.call(object, 'Prompt', 's', [''], noTimeout)])
+  return promise
+}
+
+async function unlock(bus: Bus, path: string): Promise<void> {
+  const [, prompt] = await bus.call<[string[], string]>(secrets, 'Unlock', 'ao', [[path]])
+  await answerOf(bus, prompt)
+}
+
+/** The keyring that takes new secrets. Its first one is made here, under a password that the person then chooses. */
+async function openDefaultKeyring(bus: Bus): Promise<string> {
+  const existing = await bus.call<string>(secrets, 'ReadAlias', 's', ['default'])
+  if (existing !== '/') {
+    await unlock(bus, existing)
+    return existing
   }
+  const { Variant } = await import('dbus-native')
+  const properties = [['org.freedesktop.Secret.Collection.Label', new Variant('s', 'Default keyring')]]
+  const [made, prompt] = await bus.call<[string, string]>(secrets, 'CreateCollection', 'a{sv}s', [
+    properties,
+    'default',
+  ])
+  return made === '/' ? String(await answerOf(bus, prompt)) : made
+}
+
+async function findKey(bus: Bus, session: string, pairs: [string, string][]): Promise<Buffer | null> {
+  const [unlocked, locked] = await bus.call<[string[], string[]]>(secrets, 'SearchItems', 'a{ss}', [pairs])
+  const found = unlocked[0] ?? locked[0]
+  if (found === undefined) return null
+  if (unlocked[0] === undefined) await unlock(bus, found)
+  const item = { service, path: found, interface: 'org.freedesktop.Secret.Item' }
+  const [, , key] = await bus.call<[string, Buffer, Buffer]>(item, 'GetSecret', 'o', [session])
+  if (key.byteLength !== keyLength) throw new NotAvailable('The keyring holds an unknown key')
+  return key
 }
 
 async function readOrMakeKey(bus: Bus, label: string, attributes: Record<string, string>): Promise<Buffer> {
   const { Variant } = await import('dbus-native')
   const [, session] = await bus.call<[unknown, string]>(secrets, 'OpenSession', 'sv', ['plain', new Variant('s', '')])
   const pairs = Object.entries(attributes)
-  const [unlocked, locked] = await bus.call<[string[], string[]]>(secrets, 'SearchItems', 'a{ss}', [pairs])
-  const found = unlocked[0] ?? locked[0]
-  if (found !== undefined) {
-    if (unlocked[0] === undefined) await unlock(bus, found)
-    const item = { service, path: found, interface: 'org.freedesktop.Secret.Item' }
-    const [, , key] = await bus.call<[string, Buffer, Buffer]>(item, 'GetSecret', 'o', [session])
-    if (key.byteLength !== keyLength) throw new NotAvailable('The keyring holds an unknown key')
-    return key
-  }
+  const existing = await findKey(bus, session, pairs)
+  if (existing) return existing
 
-  const collection = await bus.call<string>(secrets, 'ReadAlias', 's', ['default'])
-  if (collection === '/') throw new NotAvailable('This person has no keyring yet')
-  await unlock(bus, collection)
+  const keyring = await openDefaultKeyring(bus)
+  // Some keyrings tell nothing of what they hold while they are locked.
+  const hidden = await findKey(bus, session, pairs)
+  if (hidden) return hidden
   const key = randomBytes(keyLength)
-  await bus.call(
-    { service, path: collection, interface: 'org.freedesktop.Secret.Collection' },
+  const [, prompt] = await bus.call<[string, string]>(
+    { service, path: keyring, interface: 'org.freedesktop.Secret.Collection' },
     'CreateItem',
     'a{sv}(oayays)b',
     [
@@ -61,12 +92,13 @@ async function readOrMakeKey(bus: Bus, label: string, attributes: Record<string,
       true,
     ],
   )
+  await answerOf(bus, prompt)
   return key
 }
 
 /** The application's own key, the same at every start. Rejects where the machine keeps no secrets. */
 export async function readProtectionKey(applicationName: string): Promise<Buffer> {
-  const bus = await connectSessionBus()
+  const bus = await connectSessionBus(answerTimeoutMs)
   try {
     return await readOrMakeKey(bus, `${applicationName} Safe Storage`, {
       application: applicationName,

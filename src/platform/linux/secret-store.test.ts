@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { createSecretStore } from './secret-store.ts'
+import { whenKeyringIsServed } from './testing/keyring-served.ts'
 import { type PrivateBus, startPrivateBus } from './testing/private-bus.ts'
 
 let dataFolder: string
@@ -46,6 +47,16 @@ test('what one start encrypts, only the same application reads at the next, from
   const again = await openStore('Quillmar Test')
   await expect(again.decryptAsync(data)).rejects.toThrow()
 })
+
+test('a keyring that is busy for a while is waited for', async () => {
+  bus = await startPrivateBus()
+  await bus.startKeyring()
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', bus.address)
+  const { processId } = await whenKeyringIsServed(bus.address)
+  process.kill(processId, 'SIGSTOP')
+  setTimeout(() => process.kill(processId, 'SIGCONT'), 3500)
+  expect((await openStore('Quillmar Test', 'kwallet6')).selectedBackend()).toBe('gnome_libsecret')
+}, 15_000)
 
 test('without a keyring there is no protection, and nothing is encrypted', async () => {
   bus = await startPrivateBus()

@@ -43,10 +43,14 @@ export function createSecretStore({ applicationName, wantedBackend }: SecretStor
     async open() {
       if (key || wantedBackend() === 'basic') return
       // Without a key every question below answers that there is no protection.
-      key = await readProtectionKey(applicationName()).catch(() => null)
+      key = await readProtectionKey(applicationName()).catch((error: Error) => {
+        console.warn(`No keyring could be opened: ${error.message}`)
+        return null
+      })
     },
     isEncryptionAvailable: () => key !== null,
-    selectedBackend: () => (key ? (wantedBackend() ?? 'gnome-libsecret').replaceAll('-', '_') : 'basic_text'),
+    // Whichever was wanted: KWallet too is reached through the Secret Service that it offers.
+    selectedBackend: () => (key ? 'gnome_libsecret' : 'basic_text'),
     isAsyncEncryptionAvailable: async () => key !== null,
     encrypt,
     decrypt,

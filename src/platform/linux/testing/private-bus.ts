@@ -16,12 +16,21 @@ export interface PrivateBus {
 // It lives as long as its standard input, so it ends with us, however we end.
 const session = `printf '%s\\n' "$DBUS_SESSION_BUS_ADDRESS"; exec cat >/dev/null`
 
-/** A message bus away from the person's own. `dataFolder` keeps the keyring's file from one bus to the next. */
-export async function startPrivateBus(dataFolder?: string): Promise<PrivateBus> {
+/**
+ * A message bus away from the person's own. `dataFolder` keeps the keyring's file from one bus to the next. What its
+ * services ask, they ask on `display`, or not at all.
+ */
+export async function startPrivateBus(dataFolder?: string, display?: string): Promise<PrivateBus> {
   const folder = mkdtempSync(join(tmpdir(), 'quillmar-bus-'))
   if (dataFolder) mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   // Otherwise the keyring would find the one of the person's session and open that.
-  const env = { ...process.env, XDG_DATA_HOME: dataFolder ?? folder, XDG_RUNTIME_DIR: folder }
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...own } = process.env
+  const env = {
+    ...own,
+    XDG_DATA_HOME: dataFolder ?? folder,
+    XDG_RUNTIME_DIR: folder,
+    ...(display !== undefined && { DISPLAY: display }),
+  }
   const bus = spawn('dbus-run-session', ['--', 'sh', '-c', session], {
     detached: true,
     stdio: ['pipe', 'pipe', 'ignore'],
