@@ -14,8 +14,8 @@ async function lookAway(page: Page): Promise<void> {
   await session.detach()
 }
 
-test('a click on a notification opens its conversation', async () => {
-  const server = await startNotificationServer(process.env.DBUS_SESSION_BUS_ADDRESS!)
+test('a click on a notification opens its conversation, also when the desktop was slow at the start', async () => {
+  const server = await startNotificationServer(process.env.DBUS_SESSION_BUS_ADDRESS!, 3500)
   const house = await buildHouse()
   const application = await house.start()
   await call(application, 'signIn')

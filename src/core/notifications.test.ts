@@ -40,7 +40,7 @@ function setUp() {
   const opened: string[] = []
   const notifications = createDesktopNotifications({
     credentials: () => ({ ...session }),
-    supported: () => true,
+    supported: async () => true,
     focused: () => window.isFocused,
     toast(title, body) {
       const create = () => {

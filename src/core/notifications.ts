@@ -6,7 +6,7 @@ import type { Toast } from './toast.ts'
 
 interface NotificationCollaborators {
   readonly credentials: ReadCredentials
-  supported(): boolean
+  supported(): Promise<boolean>
   /** Whether the main window has the focus. */
   focused(): boolean
   toast(title: string, body: string): Toast
@@ -105,13 +105,20 @@ export function createDesktopNotifications(collaborators: NotificationCollaborat
     async notify(value) {
       sessionChanged()
       const { organizationId, agentId, messageId, title, body } = checkNotification(value)
-      if (!supported() || focused()) return false
-      if (!remember(JSON.stringify([agentId, messageId]))) return false
+      const key = JSON.stringify([agentId, messageId])
+      if (focused() || !remember(key)) return false
       clearAgent(agentId)
 
       const [ownClears, ownAgentClears, ownToken] = [clears, agentClears.get(agentId), lastToken]
       const isCurrent = () =>
         clears === ownClears && agentClears.get(agentId) === ownAgentClears && credentials()?.token === ownToken
+      const isPossible = await supported()
+      if (!isCurrent()) return false
+      if (!isPossible || focused()) {
+        // Nobody was told, so the same message may come again.
+        notified.delete(key)
+        return false
+      }
       const notification = toast(title, body)
       const forget = () => {
         if (shown.get(agentId) === notification) shown.delete(agentId)

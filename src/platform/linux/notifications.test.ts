@@ -18,11 +18,10 @@ afterAll(async () => {
 
 test('notifications are shown, clicked and closed once a server is there', async () => {
   const notifier = createNotifier(() => 'Quillmar')
-  await notifier.open()
-  expect(notifier.isSupported()).toBe(false)
+  expect(await notifier.isSupported()).toBe(false)
 
   server = await startNotificationServer(bus.address)
-  await vi.waitFor(() => expect(notifier.isSupported()).toBe(true))
+  expect(await notifier.isSupported()).toBe(true)
 
   const reports: string[] = []
   const [first, second] = ['First', 'Second'].map((title) => {

@@ -9,6 +9,9 @@ const server: BusObject = {
   interface: 'org.freedesktop.Notifications',
 }
 
+/** At the start of a session the desktop may first have to start its server. */
+const answerTimeoutMs = 10_000
+
 interface Connection {
   readonly bus: Bus
   readonly readsMarkup: boolean
@@ -29,7 +32,7 @@ export function createNotifier(applicationName: () => string): Notifier {
 
   const connect = singleFlight(async () => {
     if (connection) return connection
-    const bus = await connectSessionBus()
+    const bus = await connectSessionBus(answerTimeoutMs)
     try {
       const capabilities = await bus.call<string[]>(server, 'GetCapabilities')
       await bus.watch({ interface: server.interface }, ({ member, body: [id, action] }) => {
@@ -52,19 +55,13 @@ export function createNotifier(applicationName: () => string): Notifier {
     })
     return connection
   })
-  const open = () =>
-    connect().then(
-      () => undefined,
-      () => undefined,
-    )
 
   return {
-    open,
-    isSupported() {
-      // The desktop may have started its server after us.
-      if (!connection) void open()
-      return connection !== null
-    },
+    isSupported: () =>
+      connect().then(
+        () => true,
+        () => false,
+      ),
     create({ title, body, silent }) {
       const events = {
         shown: createEvent(),

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { createClient, defineInterface } from 'dbus-native'
 
 export interface ShownNotification {
@@ -8,13 +9,16 @@ export interface ShownNotification {
 
 const name = 'org.freedesktop.Notifications'
 
-/** What a desktop does with notifications, with a test in the place of the person. */
-export async function startNotificationServer(busAddress: string) {
+/**
+ * What a desktop does with notifications, with a test in the place of the person. As one that is just being started, it
+ * may need a while for its first answer.
+ */
+export async function startNotificationServer(busAddress: string, firstAnswerMs = 0) {
   const received: ShownNotification[] = []
   const server = defineInterface({
     name,
     methods: {
-      GetCapabilities: { out: { capabilities: 'as' }, handler: () => ['body-markup'] },
+      GetCapabilities: { out: { capabilities: 'as' }, handler: () => pause(firstAnswerMs, ['body-markup']) },
       Notify: {
         in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' },
         out: { id: 'u' },
