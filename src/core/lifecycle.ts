@@ -9,8 +9,10 @@ export function followApplicationEvents(core: Core): void {
   const { app } = platform
   let hasClosedAllWindows = false
 
-  app.onSecondInstance((args) => {
-    for (const link of linksAmong(args, identity.scheme)) core.openDeepLink(link)
+  app.onSecondInstance((start) => {
+    // The window that it would bring forward is about to go.
+    if (quitTracker.isQuitting || core.isWindowClosing()) return start.refuse()
+    for (const link of linksAmong(start.arguments, identity.scheme)) core.openDeepLink(link)
     ignoreFailure(core.revealMainWindow())
   })
   app.onAllWindowsClosed(() => {
@@ -52,7 +54,8 @@ export async function becomeReady(core: Core): Promise<void> {
     if (isSignedIn()) neighbours.resumed?.()
     ignoreFailure(updater.check())
   })
-  await session.restore()
+  // The window does not wait for it: the keyring may first ask the person for a password.
+  void session.restore()
   if (app.isPackaged) ignoreFailure(app.registerScheme(identity.scheme, identity.name))
   for (const link of linksAmong(app.arguments, identity.scheme)) navigation.open(link)
   core.becomeReady()

@@ -31,12 +31,10 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
     allWindowsClosed: createEvent(),
     beforeQuit: createEvent<{ cancel(): void }>(),
     willQuit: createEvent(),
-    secondInstance: createEvent<readonly string[]>(),
+    secondInstance: createEvent<{ readonly arguments: readonly string[]; refuse(): void }>(),
   }
   const added: string[] = []
   const folders = new Map<FolderName, string>()
-  /** Came before anybody listened. */
-  let earlyArguments: (readonly string[])[] = []
   let hasListener = false
   let name = 'Quillmar'
   let lock: InstanceLock | null = null
@@ -116,17 +114,16 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
       if (lock) return true
       mkdirSync(folder('userData'), { recursive: true, mode: 0o700 })
       lock = await lockInstance(join(folder('userData'), 'instance'), options.arguments, (list) => {
-        if (hasListener) events.secondInstance.raise(list)
-        else earlyArguments.push(list)
+        // Whoever comes too early tries again.
+        let isTaken = hasListener
+        events.secondInstance.raise({ arguments: list, refuse: () => (isTaken = false) })
+        return isTaken
       })
       return lock !== null
     },
     onSecondInstance(listener) {
-      const stop = events.secondInstance.subscribe(listener)
       hasListener = true
-      for (const list of earlyArguments) listener(list)
-      earlyArguments = []
-      return stop
+      return events.secondInstance.subscribe(listener)
     },
     onAllWindowsClosed: events.allWindowsClosed.subscribe,
     onBeforeQuit: events.beforeQuit.subscribe,

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, expect, test, vi } from 'vitest'
+import { pause } from '#shared/clock.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quillmar-instance-'))
 const children: ChildProcess[] = []
@@ -40,9 +41,13 @@ test('of many starts at once, also after a hard kill, one is the first and gets 
   }
 }, 60_000)
 
-test('a start while the first one is ending takes its place', async () => {
+test('a start that is refused, or comes while the first one is ending, takes its place', async () => {
   const first = start()
   await vi.waitFor(() => expect(first.isFirst()).toBe(true), 10_000)
+  const refused = start('--refused')
+  await pause(1000)
+  expect([refused.child.exitCode, refused.lines]).toEqual([null, []])
+  refused.child.kill('SIGKILL')
   first.child.kill('SIGTERM')
   await vi.waitFor(() => expect(first.lines).toContainEqual({ isEnding: true }), 10_000)
   const next = start('quillmar-dev://link')

@@ -11,7 +11,7 @@ export interface InstanceLock {
 
 const busy = 5
 const retryMs = 20
-const patienceMs = 10_000
+const patienceMs = 20_000
 
 /** Collected as garbage, the database would give up its lock. */
 const held = new Set<DatabaseSync>()
@@ -40,14 +40,13 @@ function receiveAll(socket: Socket): Promise<string> {
   })
 }
 
-async function listen(path: string, onArguments: (list: readonly string[]) => void): Promise<Server> {
+async function listen(path: string, take: (list: readonly string[]) => boolean): Promise<Server> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     receiveAll(socket)
       .then((text) => {
         const list: unknown = JSON.parse(text)
         if (!Array.isArray(list) || !list.every((item) => typeof item === 'string')) throw new Error('Malformed')
-        onArguments(list)
-        socket.end('ok')
+        socket.end(take(list) ? 'ok' : 'refused')
       })
       .catch(() => socket.destroy())
   })
@@ -76,7 +75,8 @@ async function handOver(path: string, list: readonly string[]): Promise<boolean>
 export async function lockInstance(
   folder: string,
   launchArguments: readonly string[],
-  onArguments: (list: readonly string[]) => void,
+  /** False leaves the later start to wait for our end. */
+  take: (list: readonly string[]) => boolean,
 ): Promise<InstanceLock | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   // A socket's address is at most 107 bytes long, whatever the folder's own path.
@@ -86,7 +86,7 @@ export async function lockInstance(
   for (;;) {
     if (tryLock(join(folder, 'lock'))) {
       rmSync(socketPath, { force: true })
-      const server = await listen(socketPath, onArguments)
+      const server = await listen(socketPath, take)
       return { stopListening: () => server.close() }
     }
     if (await handOver(socketPath, launchArguments)) {

@@ -11,7 +11,10 @@ const app = createApp({ ...options, arguments: launchArguments }, async () => {
   await pause(1500)
 })
 app.setFolder('userData', folder!)
-app.onSecondInstance((list) => say({ received: list }))
+app.onSecondInstance((start) => {
+  if (start.arguments.includes('--refused')) start.refuse()
+  else say({ received: start.arguments })
+})
 const isFirst = await app.requestSingleInstanceLock()
 say({ isFirst })
 if (isFirst) setInterval(() => undefined, 1000)
