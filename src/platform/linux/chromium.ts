@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process'
+import { statfsSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { pause } from '#shared/clock.ts'
 import { connectDevTools, type DevToolsConnection } from '../devtools/connection.ts'
 import { pipeLink } from '../devtools/pipe.ts'
-import { findChromium } from './find-chromium.ts'
+import { findBrowserProgram } from './find-chromium.ts'
 import { dropStaleLock } from './profile-lock.ts'
+import { adjustPreferences } from './profile-preferences.ts'
 
 export interface ChromiumOptions {
   /** Its own, never the person's. */
@@ -21,6 +23,18 @@ export interface Chromium {
   readonly ended: Promise<{ readonly complaint: string }>
   /** Lets it store what the page kept, then waits for its end. */
   close(): Promise<void>
+}
+
+/** With less the browser crashes, as Debian found. */
+const neededSharedMemory = 3.8 * 2 ** 30
+
+function hasSharedMemory(): boolean {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize >= neededSharedMemory
+  } catch {
+    return false
+  }
 }
 
 function switches(options: ChromiumOptions): string[] {
@@ -45,14 +59,16 @@ function switches(options: ChromiumOptions): string[] {
     '--renderer-process-limit=1',
     // Root cannot have the sandbox; the second switch hides the warning about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(hasSharedMemory() ? [] : ['--disable-dev-shm-usage']),
     ...options.extraSwitches,
   ]
 }
 
 export function startChromium(options: ChromiumOptions): Chromium {
   dropStaleLock(options.profileFolder)
+  adjustPreferences(options.profileFolder)
   // In a session of its own, so that an interrupt from the terminal reaches only us and things end in order.
-  const child = spawn(findChromium(), switches(options), {
+  const child = spawn(findBrowserProgram(), switches(options), {
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })

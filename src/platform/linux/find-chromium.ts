@@ -16,6 +16,16 @@ export function findExecutable(name: string, searchPath = process.env.PATH ?? ''
   return null
 }
 
+/** Debian's launcher takes a tenth of a second to read settings for people who browse, before it starts this. */
+const debianLauncher = /^(?:\/usr)?\/bin\/chromium$/
+const debianProgram = '/usr/lib/chromium/chromium'
+
+/** What runs the browser below our window: the program itself where it is known, without its distribution's launcher. */
+export function findBrowserProgram(environment?: NodeJS.ProcessEnv): string {
+  const path = findChromium(environment)
+  return (debianLauncher.test(path) && findExecutable(debianProgram)) || path
+}
+
 export function findChromium(environment: NodeJS.ProcessEnv = process.env): string {
   const named = environment.QUILLMAR_CHROMIUM
   for (const name of named ? [named] : names) {
