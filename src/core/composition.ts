@@ -43,6 +43,7 @@ export interface BuildPaths {
   readonly cacheWorker: URL
 }
 
+/** A notification server that needs longer is taken to be there, and asked again for each notification. */
 const notifierLimitMs = 500
 
 export type Core = ReturnType<typeof composeCore>
@@ -193,13 +194,13 @@ export function composeCore(
 
   const openMainWindow = singleFlight(async () => {
     // The page learns only once what this machine can do. Usually known long before the browser is there.
-    await Promise.race([platform.notifier.open(), pause(notifierLimitMs)])
+    const canNotify = await Promise.race([platform.notifier.isSupported(), pause(notifierLimitMs).then(() => true)])
     await createMainWindow({
       platform,
       identity,
       apiOrigin: origin,
       pageFolder: paths.pageFolder,
-      operations: operationNames.filter((name) => name !== 'notifyAgent' || platform.notifier.isSupported()),
+      operations: operationNames.filter((name) => canNotify || name !== 'notifyAgent'),
       appearance,
       hasOrganization: () => Boolean(credentials()?.organizationId),
       opened(window) {
@@ -254,6 +255,7 @@ export function composeCore(
     dropIdleConnections,
     ensureMainWindow,
     revealMainWindow,
+    isWindowClosing: () => mainWindow?.isDestroyed() ?? false,
     openDeepLink,
     /** From now on links and further starts may open the window. */
     becomeReady: () => void (isReady = true),

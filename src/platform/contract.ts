@@ -34,8 +34,8 @@ export interface App {
   isInstallerEvent(): boolean
   /** Below the user-data folder; held until the process ends, however it ends. */
   requestSingleInstanceLock(): Promise<boolean>
-  /** The arguments of a later start, which has then ended. */
-  readonly onSecondInstance: Subscribe<readonly string[]>
+  /** A later start, which ends and leaves its arguments to us. One that is refused waits for our end and runs itself. */
+  readonly onSecondInstance: Subscribe<{ readonly arguments: readonly string[]; refuse(): void }>
   readonly onAllWindowsClosed: Subscribe
   /** Raised by every `quit`; a listener may cancel that one. */
   readonly onBeforeQuit: Subscribe<{ cancel(): void }>
@@ -107,10 +107,18 @@ export interface PageScript {
   readonly start: unknown
 }
 
-export interface WindowOptions extends Partial<Point> {
-  readonly title: string
+/** Without a position the system chooses one. */
+export interface WindowPlace extends Partial<Point> {
   readonly width: number
   readonly height: number
+  /** Size and position are then those that it has when it is no longer maximised. */
+  readonly maximized?: boolean
+}
+
+export interface WindowOptions {
+  readonly title: string
+  /** Asked once the work areas of all displays are known. The page is on its way by then. */
+  choosePlace(workAreas: readonly Rectangle[]): WindowPlace
   readonly minimumWidth: number
   readonly minimumHeight: number
   readonly backgroundColor: string
@@ -188,8 +196,6 @@ export interface Windows {
   /** Starts what every window needs, so that the first one opens sooner. Failures show in `create`. */
   prepare(options: Pick<WindowOptions, 'title' | 'pageOrigin' | 'backgroundColor'>): void
   create(options: WindowOptions): Promise<MainWindow>
-  /** Work areas of all displays. */
-  workAreas(): Promise<readonly Rectangle[]>
 }
 
 export interface PlatformNotification {
@@ -203,9 +209,8 @@ export interface PlatformNotification {
 }
 
 export interface Notifier {
-  /** Settles once it is known whether anybody shows notifications here. */
-  open(): Promise<void>
-  isSupported(): boolean
+  /** Whether anybody shows notifications here. As long as nobody did, each call asks anew. */
+  isSupported(): Promise<boolean>
   create(options: { title: string; body: string; silent: boolean }): PlatformNotification
 }
 

@@ -9,7 +9,7 @@ import { sendPageEvent } from '../page-events.ts'
 import { type AppearanceStore, defaultAppearance } from './appearance.ts'
 import { createPageScript } from './page-script.ts'
 import { linkContextMenu, windowPermissions } from './shell-rules.ts'
-import { chooseFirstSize, keepWindowState, minimumSize, readSavedWindowState } from './window-state.ts'
+import { chooseFirstSize, fitSavedWindowState, keepWindowState, minimumSize, readWindowState } from './window-state.ts'
 
 export interface MainWindowCollaborators {
   readonly platform: Pick<Platform, 'app' | 'windows' | 'opener' | 'clipboard'>
@@ -42,14 +42,10 @@ async function openWindow(collaborators: MainWindowCollaborators) {
   const { platform, identity, apiOrigin, pageFolder, operations } = collaborators
   const { app, windows } = platform
   const stateFile = join(app.folder('userData'), 'window.json')
-  const workAreas = await windows.workAreas()
-  const saved = await readSavedWindowState(stateFile, workAreas)
-  const { width, height } = saved ?? chooseFirstSize(workAreas)
+  const saved = await readWindowState(stateFile)
   const window = await windows.create({
     title: identity.name,
-    width,
-    height,
-    ...(saved?.x !== undefined && saved.y !== undefined && { x: saved.x, y: saved.y }),
+    choosePlace: (workAreas) => fitSavedWindowState(saved, workAreas) ?? chooseFirstSize(workAreas),
     minimumWidth: minimumSize.width,
     minimumHeight: minimumSize.height,
     backgroundColor: defaultAppearance.background,
@@ -64,7 +60,7 @@ async function openWindow(collaborators: MainWindowCollaborators) {
     permissions: windowPermissions,
     allowLoopback: !app.isPackaged,
   })
-  return { window, stateFile, isMaximized: saved?.maximized === true }
+  return { window, stateFile }
 }
 
 /** What shows through while the page is drawn anew. */
@@ -91,7 +87,7 @@ function sendLinksOut(window: MainWindow, { opener, clipboard }: MainWindowColla
 export async function createMainWindow(collaborators: MainWindowCollaborators): Promise<MainWindow> {
   const { platform, hasOrganization, opened, closed, closePageWork, forgetRequests, track } = collaborators
   const { app } = platform
-  const { window, stateFile, isMaximized } = await openWindow(collaborators)
+  const { window, stateFile } = await openWindow(collaborators)
   const { page } = window
   followBackground(window, collaborators.appearance)
   opened(window)
@@ -110,7 +106,6 @@ export async function createMainWindow(collaborators: MainWindowCollaborators): 
     collaborators.disconnectDevice?.()
   })
   sendLinksOut(window, platform)
-  if (isMaximized) ignoreFailure(window.maximize())
   keepWindowState(window, stateFile, track)
 
   try {

@@ -50,12 +50,10 @@ export function fitSavedWindowState(saved: unknown, workAreas: readonly Rectangl
   return { width, height, ...(isReachable && { x: x!, y: y! }), maximized: saved.maximized === true }
 }
 
-export async function readSavedWindowState(
-  file: string,
-  workAreas: readonly Rectangle[],
-): Promise<SavedWindowState | null> {
+/** As it was written, or null. */
+export async function readWindowState(file: string): Promise<unknown> {
   try {
-    return fitSavedWindowState(JSON.parse(await readFile(file, 'utf8')), workAreas)
+    return JSON.parse(await readFile(file, 'utf8'))
   } catch {
     return null
   }

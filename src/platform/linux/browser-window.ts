@@ -1,3 +1,4 @@
+import type { Rectangle } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
 import { startChromium, type Chromium, type ChromiumOptions } from './chromium.ts'
 
@@ -7,7 +8,9 @@ export interface BrowserWindow {
   readonly session: DevToolsSession
   /** Also the id of the page's main frame. */
   readonly pageId: string
-  readonly windowId: number
+  // Asked already, so that nobody waits for one answer before the next question.
+  readonly windowId: Promise<number>
+  readonly workAreas: Promise<readonly Rectangle[]>
 }
 
 interface TargetInfo {
@@ -15,19 +18,39 @@ interface TargetInfo {
   readonly type: string
 }
 
-function findFirstPage({ connection, ended }: Chromium): Promise<string> {
+interface AttachedPage {
+  readonly sessionId: string
+  readonly targetInfo: TargetInfo
+}
+
+interface ScreenInfo {
+  readonly availLeft: number
+  readonly availTop: number
+  readonly availWidth: number
+  readonly availHeight: number
+}
+
+function attachToFirstPage({ connection, ended }: Chromium): Promise<AttachedPage> {
   return new Promise((resolve, reject) => {
     let first: string | null = null
+    // Only the first one settles it.
+    connection.browser.on<AttachedPage>('Target.attachedToTarget', resolve)
     connection.browser.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => {
       if (targetInfo.type !== 'page') return
-      if (first === null) {
-        first = targetInfo.targetId
-        return resolve(first)
-      }
+      first ??= targetInfo.targetId
+      if (targetInfo.targetId === first) return
       // No second window may open; this is the last line behind the page's own guard.
       connection.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => undefined)
     })
     connection.browser.send('Target.setDiscoverTargets', { discover: true }).catch(() => undefined)
+    connection.browser
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(() => undefined)
     void ended.then(({ complaint }) => {
       const reason = complaint && ` It says: ${complaint}`
       reject(new Error(`The browser for Quillmar's window ended at its start.${reason}`))
@@ -35,16 +58,28 @@ function findFirstPage({ connection, ended }: Chromium): Promise<string> {
   })
 }
 
+const workAreaOf = (screen: ScreenInfo): Rectangle => ({
+  x: screen.availLeft,
+  y: screen.availTop,
+  width: screen.availWidth,
+  height: screen.availHeight,
+})
+
 export async function openBrowserWindow(options: ChromiumOptions): Promise<BrowserWindow> {
   const chromium = startChromium(options)
   try {
-    const pageId = await findFirstPage(chromium)
-    const { browser } = chromium.connection
-    const [{ sessionId }, { windowId }] = await Promise.all([
-      browser.send<{ sessionId: string }>('Target.attachToTarget', { targetId: pageId, flatten: true }),
-      browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: pageId }),
-    ])
-    return { chromium, pageId, windowId, session: chromium.connection.session(sessionId) }
+    const { sessionId, targetInfo } = await attachToFirstPage(chromium)
+    const pageId = targetInfo.targetId
+    const session = chromium.connection.session(sessionId)
+    const windowId = chromium.connection.browser
+      .send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: pageId })
+      .then((answer) => answer.windowId)
+    const workAreas = session
+      .send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
+      .then(({ screenInfos }) => screenInfos.map(workAreaOf))
+    // Whoever makes a window of it learns of the failure.
+    for (const answer of [windowId, workAreas]) answer.catch(() => undefined)
+    return { chromium, pageId, windowId, workAreas, session }
   } catch (error) {
     await chromium.close()
     throw error

@@ -37,8 +37,7 @@ beforeAll(async () => {
   windows = createWindows(app, [])
   window = await windows.create({
     title: 'Test',
-    width: 1000,
-    height: 700,
+    choosePlace: () => ({ width: 1000, height: 700 }),
     minimumWidth: 760,
     minimumHeight: 620,
     backgroundColor: '#fafafa',

@@ -19,7 +19,7 @@ function parseColor(color: string) {
 
 /** Makes a window of ours out of the blank one: everything is in force before the page's first script. */
 export async function createMainWindow(blank: BrowserWindow, options: WindowOptions): Promise<LinuxWindow> {
-  const { chromium, session, pageId, windowId } = blank
+  const { chromium, session, pageId } = blank
   const { browser } = chromium.connection
   const events = {
     blur: createEvent(),
@@ -33,7 +33,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
   let isClosing = false
   let isDestroyed = false
 
-  const place = trackWindowBounds(browser, windowId, options)
+  const place = trackWindowBounds(browser, blank, options)
   const view = createWindowPage(session, pageId, options)
   const guard = createPageGuard(session, pageId, (report) => take(report))
 
@@ -85,8 +85,8 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     await session.send('Emulation.setDefaultBackgroundColorOverride', { color: parseColor(color) })
   }
 
-  // Sent together, in this order; the page may start only after all answers.
-  await Promise.all([
+  // Sent together, in this order.
+  const inForce = Promise.all([
     place.start(),
     session.send('Page.enable'),
     session.send('Runtime.enable'),
@@ -98,6 +98,8 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     setBackgroundColor(options.backgroundColor),
   ])
+  view.setOut(inForce)
+  await inForce
 
   const closing = () => {
     if (isClosing) return
@@ -132,7 +134,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     page: view.page,
     bounds: place.bounds,
     normalBounds: place.normalBounds,
-    isMaximized: () => place.state() === 'maximized',
+    isMaximized: place.isMaximized,
     isMinimized,
     isFullScreen: () => place.state() === 'fullscreen',
     isVisible,
@@ -143,7 +145,6 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     minimize: () => place.setState('minimized'),
     setPosition: place.setPosition,
     async show() {
-      if (isMinimized()) await place.setState('normal')
       await session.send('Page.bringToFront')
     },
     async focus() {

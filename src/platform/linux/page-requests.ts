@@ -13,6 +13,8 @@ export interface PageRequestsOptions {
   readonly pageAddress: string
   readonly window: Pick<WindowOptions, 'pageOrigin' | 'pageFolder' | 'permissions' | 'allowLoopback'>
   readonly deliveries: PageDeliveries
+  /** No document of ours is given out before. */
+  mayShow(): Promise<unknown>
   /** Our own page is about to be shown anew. */
   onLoading(): void
   onRefused(address: string): void
@@ -51,6 +53,7 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
         if (isMainFrame) options.onRefused(request.url)
         return refuse(requestId)
       }
+      await options.mayShow()
       options.onLoading()
     } else if (url.pathname.startsWith(deliveryPath)) {
       const piece = options.deliveries.take(url.pathname, url.search)

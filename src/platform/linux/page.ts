@@ -8,6 +8,8 @@ import { createPageRequests } from './page-requests.ts'
 export interface WindowPage {
   readonly page: Page
   install(): Promise<unknown>
+  /** Sends the browser to the page ahead of `load`. Its document arrives only after that and what is to be in force. */
+  setOut(inForce: Promise<unknown>): void
   /** What the guard saw the page attempt. */
   navigationAttempted(address: string): void
   windowAttempted(address: string): void
@@ -49,12 +51,18 @@ export function createWindowPage(session: DevToolsSession, pageId: string, optio
     if (url !== '' && !isOwn(url)) events.openWindow.raise(url)
   }
 
+  const navigate = () => session.send<{ errorText?: string }>('Page.navigate', { url: address })
+  let early: Promise<{ errorText?: string }> | null = null
+  const asked = Promise.withResolvers<void>()
+  let mayShow: Promise<unknown> = asked.promise
+
   const requests = createPageRequests({
     session,
     pageId,
     pageAddress: address,
     window: options,
     deliveries,
+    mayShow: () => mayShow,
     onLoading() {
       isLoading = true
       isShowingPage = false
@@ -84,7 +92,10 @@ export function createWindowPage(session: DevToolsSession, pageId: string, optio
     // Also when the navigation itself fails first.
     loaded.catch(() => undefined)
     try {
-      const { errorText } = await session.send<{ errorText?: string }>('Page.navigate', { url: address })
+      const navigation = early ?? navigate()
+      early = null
+      asked.resolve()
+      const { errorText } = await navigation
       if (errorText) {
         isLoading = false
         throw loadError(errorText)
@@ -113,6 +124,12 @@ export function createWindowPage(session: DevToolsSession, pageId: string, optio
       onLinkMenu: events.linkMenu.subscribe,
     },
     install: () => Promise.all([bridge.install(options.script), requests.install()]),
+    setOut(inForce) {
+      mayShow = Promise.all([inForce, asked.promise])
+      early = navigate()
+      // Who waits for them learns of the failure.
+      for (const step of [mayShow, early]) step.catch(() => undefined)
+    },
     navigationAttempted(url) {
       const target = URL.parse(url)
       if (target && target.origin + target.pathname === address) session.send('Page.reload').catch(() => undefined)

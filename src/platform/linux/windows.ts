@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { type App, NotAvailable, type Rectangle, type WindowOptions, type Windows } from '../contract.ts'
+import { type App, NotAvailable, type WindowOptions, type Windows } from '../contract.ts'
 import { createEvent } from '../event.ts'
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts'
 import { createMainWindow, type LinuxWindow } from './main-window.ts'
@@ -9,24 +9,6 @@ export interface LinuxWindows extends Windows {
   current(): LinuxWindow | null
   closeAll(): Promise<void>
   readonly onAllClosed: ReturnType<typeof createEvent>['subscribe']
-}
-
-interface ScreenInfo {
-  readonly availLeft: number
-  readonly availTop: number
-  readonly availWidth: number
-  readonly availHeight: number
-}
-
-/** The browser's own first place ignores the frame, whose title bar would then lie above the screen. */
-function placed(options: WindowOptions, area: Rectangle | undefined): WindowOptions {
-  if (!area || (options.x !== undefined && options.y !== undefined)) return options
-  const middle = (start: number, room: number, size: number) => start + Math.max(0, Math.round((room - size) / 2))
-  return {
-    ...options,
-    x: middle(area.x, area.width, options.width),
-    y: middle(area.y, area.height, options.height),
-  }
 }
 
 type StartOptions = Pick<WindowOptions, 'title' | 'backgroundColor'>
@@ -89,17 +71,6 @@ export function createWindows(app: App, chromiumSwitches: readonly string[]): Li
     return blank
   }
 
-  const workAreas = async () => {
-    const { session } = current ? current : await nextBlank()
-    const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
-    return screenInfos.map((screen): Rectangle => ({
-      x: screen.availLeft,
-      y: screen.availTop,
-      width: screen.availWidth,
-      height: screen.availHeight,
-    }))
-  }
-
   return {
     prepare(options) {
       startOptions = options
@@ -108,11 +79,10 @@ export function createWindows(app: App, chromiumSwitches: readonly string[]): Li
     async create(options) {
       if (current) throw new Error('The window is already open')
       startOptions = options
-      const [area] = await workAreas()
       const window = await nextBlank()
       blank = null
       try {
-        current = await createMainWindow(window, placed(options, area))
+        current = await createMainWindow(window, options)
       } catch (error) {
         await window.chromium.close()
         throw error
@@ -124,7 +94,6 @@ export function createWindows(app: App, chromiumSwitches: readonly string[]): Li
       })
       return created
     },
-    workAreas,
     current: () => current,
     async closeAll() {
       await current?.close()

@@ -7,8 +7,7 @@ app.setFolder('userData', folder!)
 app.onAllWindowsClosed(() => app.quit())
 const window = await windows.create({
   title: 'Small',
-  width: 800,
-  height: 700,
+  choosePlace: () => ({ width: 800, height: 700 }),
   minimumWidth: 760,
   minimumHeight: 620,
   backgroundColor: '#ffffff',
