@@ -4,13 +4,12 @@ type Frame = (time: number) => void
 
 const frames = new Set<Frame>()
 let request = 0
-let lastRun = 0
+let pause: ReturnType<typeof setTimeout> | undefined
 
 function run(time: number) {
-  request = requestAnimationFrame(run)
-  // The display's own beat is never exact, so a frame that comes a moment early still counts.
-  if (time - lastRun < frameLength - 1) return
-  lastRun = time
+  // To ask for every frame of the display would keep the whole page drawing. The display's own beat is never exact, so
+  // the question comes a little early.
+  pause = setTimeout(() => (request = requestAnimationFrame(run)), time + frameLength - 8 - performance.now())
   for (const frame of [...frames]) if (frames.has(frame)) frame(time)
 }
 
@@ -19,7 +18,9 @@ export function subscribeToFrames(frame: Frame): () => void {
   frames.add(frame)
   if (frames.size === 1) request = requestAnimationFrame(run)
   return () => {
-    if (frames.delete(frame) && frames.size === 0) cancelAnimationFrame(request)
+    if (!frames.delete(frame) || frames.size > 0) return
+    clearTimeout(pause)
+    cancelAnimationFrame(request)
   }
 }
 

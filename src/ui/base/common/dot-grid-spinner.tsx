@@ -15,24 +15,30 @@ function opacityAt(x: number, y: number, frame: number): number {
 const cells = [0, 1, 2, 3, 4]
 const isCorner = (x: number, y: number) => x % 4 === 0 && y % 4 === 0
 
-const drawFrame = (frame: number) =>
-  cells.flatMap((y) =>
-    cells
-      .filter((x) => !isCorner(x, y))
-      .map((x) => `<circle cx="${5 * frame + x + 0.5}" cy="${y + 0.5}" r=".36" opacity="${opacityAt(x, y, frame)}"/>`),
-  )
-
-const strip = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${5 * frames} 5">${Array.from({ length: frames }, (_, frame) => drawFrame(frame).join('')).join('')}</svg>`
-
-/** Moved on behind a window of one frame, since dots that blink by themselves keep the page busy at every refresh. */
-const film = {
-  width: `${100 * frames}%`,
-  mask: `url("data:image/svg+xml,${encodeURIComponent(strip)}") 0 0 / 100% 100%`,
+/** One path for each opacity: all dots of all frames that have it, side by side. */
+function drawStrip() {
+  const dots = new Map<number, string>()
+  for (let frame = 0; frame < frames; frame++)
+    for (const y of cells)
+      for (const x of cells) {
+        if (isCorner(x, y)) continue
+        const opacity = opacityAt(x, y, frame)
+        const dot = `M${5 * frame + x + 0.14} ${y + 0.5}a.36 .36 0 1 0 .72 0a.36 .36 0 1 0-.72 0`
+        dots.set(opacity, (dots.get(opacity) ?? '') + dot)
+      }
+  return [...dots]
 }
+
+const strip = drawStrip()
 
 const sizes = { sm: 'size-[15px]', md: 'size-5' }
 
-/** Somebody is at work. Decoration: the text beside it says so. */
+/**
+ * Somebody is at work. Decoration: the text beside it says so.
+ *
+ * A strip of frames, painted once, moves on behind a window of one frame. Dots that blink by themselves, or a mask over
+ * the strip, would keep the machine busy all day long.
+ */
 export function DotGridSpinner({
   size = 'sm',
   className,
@@ -43,9 +49,15 @@ export function DotGridSpinner({
   return (
     <span aria-hidden dir="ltr" className={mergeClassNames('block shrink-0 overflow-hidden', sizes[size], className)}>
       <span
-        className="block h-full animate-[tui-film_1s_steps(8)_infinite] bg-current motion-reduce:animate-none"
-        style={film}
-      />
+        className="block h-full animate-[tui-film_1s_steps(8)_infinite] motion-reduce:animate-none"
+        style={{ width: `${100 * frames}%` }}
+      >
+        <svg viewBox={`0 0 ${5 * frames} 5`} className="block size-full fill-current">
+          {strip.map(([opacity, dots]) => (
+            <path key={opacity} d={dots} fillOpacity={opacity} />
+          ))}
+        </svg>
+      </span>
     </span>
   )
 }

@@ -13,8 +13,9 @@ const sizes = {
   lg: { box: 'size-10', radius: 'rounded-lg', text: 'text-ui-md' },
 }
 
+/** Isolated, or the ring would blend with the whole window, and the window would be drawn twice in every frame. */
 const disc =
-  'bg-selected after:absolute after:inset-0 after:rounded-[inherit] after:inset-ring after:inset-ring-line after:mix-blend-darken dark:after:mix-blend-lighten'
+  'isolate bg-selected after:absolute after:inset-0 after:rounded-[inherit] after:inset-ring after:inset-ring-line after:mix-blend-darken dark:after:mix-blend-lighten'
 
 export type AvatarProps = PartProps<typeof Primitive.Root> & {
   src?: string | undefined
