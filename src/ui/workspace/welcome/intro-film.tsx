@@ -41,7 +41,7 @@ export function IntroFilm({ film }: { film: Film }) {
           />
         </>
       ) : (
-        // The film shows orbits of its own.
+        // The film shows orbits of its own, on the panel's colour: a mask at its edges would cost more than the film.
         <video
           ref={video}
           src={film.src}
@@ -54,7 +54,7 @@ export function IntroFilm({ film }: { film: Film }) {
           tabIndex={-1}
           aria-hidden
           onError={() => setIsBroken(true)}
-          className="pointer-events-none absolute top-1/2 left-[56%] aspect-square w-[140%] max-w-none mask-radial-from-86% mask-radial-to-100% mask-radial-closest-side -translate-1/2"
+          className="pointer-events-none absolute top-1/2 left-[56%] aspect-square w-[140%] max-w-none -translate-1/2"
         />
       )}
       {/* What floats by fades out before it gets behind the words. */}
