@@ -54,11 +54,10 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         titleBarSlot={titleBarSlot}
       />
       <ScrollArea
-        fade="both"
         thumb="wide"
         timing="standard"
         autoHide
-        className="-mx-2 flex-1 group-data-collapsed/navigation:-mx-4.5"
+        className="ground-fade-rail -mx-2 flex-1 group-data-collapsed/navigation:-mx-4.5"
         contentClassName={rosterClasses}
       >
         <ErrorBoundary>

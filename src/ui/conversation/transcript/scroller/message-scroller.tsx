@@ -5,9 +5,6 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import type { FollowEnd } from './follow-end.ts'
 
-const endFade = 'min(12%, 2.5rem, var(--scroll-area-overflow-y-end, 0px))'
-const endMask = `black calc(100% - ${endFade}), transparent`
-
 export interface MessageScrollerProps {
   label: string
   followEnd: FollowEnd
@@ -26,24 +23,21 @@ export function MessageScroller({ label, followEnd, topFade, viewportRef, classN
     const container = content?.closest<HTMLElement>('[data-slot=scroll-area-viewport]')
     return content && container ? followEnd.attach(container, content) : undefined
   }, [followEnd])
-  const start = topFade ? 'transparent 1.25rem, black 5rem' : 'black'
   return (
     <ScrollArea
       autoHide
       timing="standard"
       // Each report of hidden content makes React search all rows for who reads it. Of that below, nobody does.
       overflowEdgeThreshold={{ yEnd: Infinity }}
-      className="peer/scroller size-full"
+      data-top-fade={topFade || undefined}
+      className="agent-transcript-scroller peer/scroller size-full"
       viewportProps={{
         ref: viewportRef,
         role: 'region',
         'aria-label': label,
         tabIndex: 0,
         // What the keyboard reaches comes to stand clear of the fades and the working line.
-        style: {
-          maskImage: `linear-gradient(to bottom, ${start}, ${endMask})`,
-          scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem`,
-        },
+        style: { scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem` },
       }}
       // Nothing that is too wide can move the view aside.
       contentClassName="min-h-full flex flex-col overflow-x-clip"
