@@ -106,6 +106,42 @@ test('the finished blocks of a streaming text are not drawn again, nor is the te
   expect(container.querySelector('table')).toBe(table)
 })
 
+test('what is shown without the parser looks as if it had read it', async () => {
+  const texts = `
+    The **fare picker** loads, and \`a  ** b\` waits (for **it**): 3 * 4 = 12, ok?
+    Im**mer** wieder
+    **Bold** first
+    A \` b \` and \`\`c\`\` and \`d\`\`
+    One **two **three** four**
+    **a****b** c
+    A **b**\`c\` d
+    Tel:123 and mail:me and www.tern.example
+    See https://tern.example or a_b_c, ~x~ &amp; \\*
+    Größe **größer** am größten
+    x **1.** y **z !** w
+    A — “quoted” … **end**.`
+  const lines = texts.trim().split(/\n\s*/)
+  const html = async (streaming: boolean) => {
+    const { container } = render(lines.map((text) => <AgentMarkdown key={text} text={text} streaming={streaming} />))
+    await expect.poll(() => container.querySelector('strong')).toBeTruthy()
+    return [...container.children].map(({ innerHTML }) => innerHTML)
+  }
+  expect(await html(true)).toEqual(await html(false))
+})
+
+test('new words fade in, also across elements, and stand there whole soon after', async () => {
+  const show = (text: string) => <AgentMarkdown text={text} streaming />
+  const { container, rerender } = render(show('The **first**'))
+  await expect.poll(() => container.querySelector('strong')).toBeTruthy()
+  const fading = () =>
+    [...CSS.highlights.values()]
+      .flatMap((highlight) => [...highlight])
+      .map(({ startContainer, startOffset, endOffset }) => startContainer.textContent!.slice(startOffset, endOffset))
+  rerender(show('The **first** and `then`'))
+  expect(fading().toSorted()).toEqual([' and ', 'then'])
+  await expect.poll(fading).toEqual([])
+})
+
 const one = '![one](https://pictures.invalid/1.png)'
 const two = '![two](https://pictures.invalid/2.png)'
 

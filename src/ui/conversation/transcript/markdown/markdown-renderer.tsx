@@ -1,7 +1,7 @@
-import { lazy, memo, Suspense, use } from 'react'
+import { lazy, memo, Suspense, use, useId, useLayoutEffect, useRef } from 'react'
 import {
-  type AnimateOptions,
   Block,
+  type BlockProps,
   type Components,
   defaultRehypePlugins,
   defaultRemarkPlugins,
@@ -9,16 +9,17 @@ import {
   type StreamdownProps,
   useIsCodeFenceIncomplete,
 } from 'streamdown/core'
-import 'streamdown/styles.css'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { AgentCodeBlock, extractCodeBlock } from './code-block.tsx'
 import { isDiagramSource } from './diagram.ts'
+import { createFadeIn, type FadeIn } from './fade-in.ts'
 import { arrangeImageRows } from './image-rows.ts'
 import { MarkdownImage } from './markdown-images.tsx'
 import { MarkdownLink } from './markdown-links.tsx'
 import { MarkdownOptionsContext } from './markdown-options.ts'
 import { type ElementProps, keepLines, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
+import { readSimpleParagraph } from './simple-paragraph.tsx'
 import { limitMarks, limitNesting } from './text-limits.ts'
 
 type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
@@ -91,24 +92,35 @@ const agentPlugins = [...remarkPlugins, skipHtml]
 const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
 const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
 
-const fadeIn: AnimateOptions = {
-  animation: 'fadeIn',
-  duration: 150,
-  easing: 'var(--ease-out-quart, cubic-bezier(0.23, 1, 0.32, 1))',
-  sep: 'word',
-  stagger: 30,
-  maxBacklogMs: 200,
-}
-
-/** From here on, new words stand there at once: an element for each of them would slow down the page. */
+/** From here on, a text is never read again as a whole. */
 const longText = 20_000
 
-/** A finished block is not drawn again when the words after it have stopped fading in. */
+/** A finished block is not drawn again when the text around it stops growing. */
 const LastingBlock = memo(
-  Block,
+  (block: BlockProps) => {
+    const words = readSimpleParagraph(block.content)
+    return words ? <p dir="auto">{words}</p> : <Block {...block} />
+  },
   (before, after) =>
     before.content === after.content && before.isIncomplete === after.isIncomplete && before.dir === after.dir,
 )
+
+/** New words fade in while the text grows. Returns the mark of the element, to which the renderer gives no reference. */
+function useFadeIn(text: string, isGrowing: boolean): string {
+  const mark = useId()
+  const fadeIn = useRef<FadeIn>(null)
+  useLayoutEffect(() => {
+    if (!isGrowing || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    const element = document.querySelector(`[data-words="${mark}"]`)
+    fadeIn.current = element && createFadeIn(element)
+    return () => {
+      fadeIn.current?.end()
+      fadeIn.current = null
+    }
+  }, [mark, isGrowing])
+  useLayoutEffect(() => fadeIn.current?.update(), [text])
+  return mark
+}
 
 export interface RenderedMarkdownProps {
   text: string
@@ -123,13 +135,13 @@ export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, isTyped, c
   const isLong = text.length > longText
   // To read a text again as a whole takes time and draws everything anew. Only rows of images need it.
   const keepsBlocks = isLong || (hasStreamed && !text.includes('!['))
+  const mark = useFadeIn(text, streaming)
   return (
     <Streamdown
       mode={streaming || keepsBlocks ? 'streaming' : 'static'}
       parseIncompleteMarkdown={streaming}
       BlockComponent={LastingBlock}
       isAnimating={streaming}
-      animated={streaming && !isLong && fadeIn}
       controls={false}
       components={components}
       remarkPlugins={isTyped ? personPlugins : agentPlugins}
@@ -137,6 +149,7 @@ export const RenderedMarkdown = memo(({ text, streaming, hasStreamed, isTyped, c
       className={className}
       aria-busy={streaming}
       data-streamed={hasStreamed || undefined}
+      data-words={mark}
     >
       {limitNesting(text)}
     </Streamdown>

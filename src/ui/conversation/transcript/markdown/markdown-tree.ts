@@ -78,7 +78,7 @@ function widthOfNumbers({ properties, children }: MarkdownElement): string | und
 
 /**
  * Gives every block the direction of its own words and every list room for its numbers, keeps the short cells of a
- * table in one line, and tells each link whether it holds nothing but text, which the fade-in of new words would hide.
+ * table in one line, and tells each link its text when it holds nothing else.
  */
 export function markElements() {
   return function visit(parent: MarkdownParent): void {
