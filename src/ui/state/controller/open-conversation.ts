@@ -1,5 +1,6 @@
 import { errorText } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
+import { frameClock } from '#ui/base/common/frame-clock.ts'
 import { newestForCache } from '../conversation/cached-record.ts'
 import { createConversationClient } from '../conversation/client.ts'
 import { connectConversationStream } from '../conversation/connect-conversation.ts'
@@ -74,6 +75,7 @@ export function createConversationOpener(
       accepted: accepted?.receipt ?? null,
       acceptedAt: accepted?.at ?? null,
       animateText: () => !motion?.matches,
+      ...(motion && { revealClock: frameClock }),
       deltaPublishIntervalMs: publishIntervalMs,
     })
     client.snapshot(record)

@@ -26,7 +26,7 @@ export function createConversationClient(
   const state = createConversationState(record, options)
   const arrangeRows = createRows(state)
   const makeViews = createViews(state)
-  const reveal = revealMessages(clock, publishRevealed, options.animateText ?? (() => false))
+  const reveal = revealMessages(options.revealClock ?? clock, publishRevealed, options.animateText ?? (() => false))
   const proposals = new Map<string, WorkflowProposalStore>()
   const graceTimer = createTimer(clock)
   const silenceTimer = createTimer(clock)

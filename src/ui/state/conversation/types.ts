@@ -164,6 +164,8 @@ export type AgentEventOf<Kind extends AgentEvent['type']> = Extract<AgentEvent, 
 
 export interface ConversationClientOptions {
   readonly runtime?: Clock
+  /** Paces the text that appears gradually; `runtime` by default. */
+  readonly revealClock?: Clock
   /** The receipt of the last delivered input, and when it came. */
   readonly accepted?: RunReceipt | null
   readonly acceptedAt?: number | null
