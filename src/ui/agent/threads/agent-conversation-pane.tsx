@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/query-core'
 import { useMemo, useSyncExternalStore } from 'react'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
+import { createSteadyView } from '#ui/conversation/transcript/model/steady-view.ts'
 import { AgentTranscript, type AgentTranscriptProps } from '#ui/conversation/transcript/view/agent-transcript.tsx'
 import { withFailedReply } from '#ui/state/controller/failed-reply.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
@@ -10,6 +11,7 @@ import { createPullRequestLookup } from './pull-request-lookup.ts'
 /** What the pane reads from the conversation itself. */
 type OwnOptions =
   | 'messages'
+  | 'live'
   | 'deviceActivities'
   | 'imageGenerations'
   | 'hasOlderMessages'
@@ -36,7 +38,8 @@ export function AgentConversationPane({
   conversation,
   ...options
 }: AgentConversationPaneProps) {
-  const view = useSyncExternalStore(conversation.subscribe, conversation.getSnapshot)
+  const readView = useMemo(() => createSteadyView(conversation.getSnapshot), [conversation])
+  const view = useSyncExternalStore(conversation.subscribe, readView)
   const { run, model, thread, older_cursor } = view.conversation
   const messages = useMemo(() => withFailedReply(run, view.messages), [run, view.messages])
   const images = useMemo(
@@ -53,6 +56,7 @@ export function AgentConversationPane({
       {...images}
       pullRequests={useSyncExternalStore(pullRequests.subscribe, pullRequests.getSnapshot)}
       messages={messages}
+      live={conversation}
       deviceActivities={view.deviceActivities}
       imageGenerations={view.imageGenerations}
       hasOlderMessages={Boolean(older_cursor)}

@@ -48,6 +48,10 @@ function isShownAlike(before: PresentedMessage, after: PresentedMessage): boolea
   return keepIfSame(earlier, next) === earlier && lastText(before) === lastText(after)
 }
 
+/** Whether a message says the same as before but for its text. */
+export const hasOnlyNewText = (before: PresentedMessage, after: PresentedMessage): boolean =>
+  isGroupedAlike(before, after) && isShownAlike(before, after)
+
 function withMessage(row: MessageRow, message: PresentedMessage): MessageRow {
   let hasNewText = false
   const latest = partsOf(message)

@@ -1,6 +1,9 @@
+import { useState, useSyncExternalStore } from 'react'
 import { expect, test, vi } from 'vitest'
 import { render } from '#ui/base/kit/testing/render.tsx'
+import { createConversationClient } from '#ui/state/conversation/client.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
+import { createSteadyView } from '../model/steady-view.ts'
 import { AgentTranscript, type AgentTranscriptProps } from './agent-transcript.tsx'
 
 type Messages = readonly PresentedMessage[]
@@ -72,6 +75,31 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
   expect(rendered([...past, reply('So it is'), queued])).toEqual(['reply'])
   expect(rendered([...past, reply('So it is'), { ...queued }])).toEqual([])
 }, 60_000)
+
+test('a streaming text grows without a render of the transcript around it', async () => {
+  const ids = { conversation_id: 'main', run_id: 'run' }
+  const client = createConversationClient({ ...ids, messages: history(0, 4), can_send: true, has_active_run: true })
+  const onRender = vi.fn()
+  const Live = () => {
+    const [readView] = useState(() => createSteadyView(client.getSnapshot))
+    onRender()
+    return <Host messages={useSyncExternalStore(client.subscribe, readView).messages} live={client} />
+  }
+  const { container } = render(<Live />)
+  const lastText = () => [...container.querySelectorAll('[data-message-id]')].at(-1)?.textContent
+  const say = (seq: number, delta_text: string) => client.event({ type: 'delta', ...ids, seq, delta_text })
+  say(1, 'One')
+  await expect.poll(lastText).toContain('One')
+  onRender.mockClear()
+  say(2, ' and **two**')
+  await expect.poll(lastText).toContain('One and two')
+  expect(onRender).not.toHaveBeenCalled()
+
+  const message = { id: 'reply', role: 'assistant', run_id: 'run', text: 'One, two and three' } as const
+  client.event({ type: 'message', conversation_id: 'main', message })
+  client.event({ type: 'run', ...ids, status: 'completed' })
+  await expect.poll(lastText).toContain('One, two and three')
+})
 
 test.each([0, 40, 70, 100, 300])(
   'an older page leaves the row being read in its place, %i px below the top',

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense } from 'react'
+import { lazy, type ReactNode, Suspense, useSyncExternalStore } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { MessagePart, TextPart } from '#shared/records/message-part.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -78,9 +78,22 @@ function bubbleClass(isUser: boolean, incoming: boolean, bubble: boolean) {
   return bubble && 'agent-transcript-agent-bubble'
 }
 
+const followNothing = () => () => {}
+
+/** The text of a part. While its message streams, this alone follows it from step to step. */
+function useLatestText(message: PresentedMessage, part: TextPart): string {
+  const { live } = useTranscript()
+  const followed = message.streaming ? live : undefined
+  return useSyncExternalStore(followed?.subscribe ?? followNothing, () => {
+    const latest = followed?.getSnapshot().messages.findLast(({ id }) => id === message.id)
+    const latestPart = latest && partsOf(latest).find(({ id }) => id === part.id)
+    return latestPart?.type === 'text' ? latestPart.text : part.text
+  })
+}
+
 function TextBubble({
-  part: { id, text },
-  message: { role },
+  part,
+  message,
   isStreaming,
   incoming,
   bubble,
@@ -94,9 +107,10 @@ function TextBubble({
   /** The agent's images. */
   children: ReactNode
 }) {
-  const isUser = role === 'user'
+  const text = useLatestText(message, part)
+  const isUser = message.role === 'user'
   if (isBlank(text) && !children) return null
-  if (role === 'assistant' && id === 'failure' && !isBlank(text)) {
+  if (message.role === 'assistant' && part.id === 'failure' && !isBlank(text)) {
     return (
       <>
         <Text as="p" role="status" size="body" tone="danger" breakWords>

@@ -1,6 +1,6 @@
 import { createContext, isValidElement, type ReactNode, use, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { WorkflowProposalPart, WorkflowRunPart } from '#shared/records/message-part.ts'
-import type { SnapshotStore } from '#shared/snapshot-store.ts'
+import type { ReadableStore, SnapshotStore } from '#shared/snapshot-store.ts'
 import { keepIfSame } from '#ui/state/conversation/lists.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import type { FetchMessageImage } from '../images/attachments.tsx'
@@ -19,8 +19,14 @@ export interface AgentIdentity {
   readonly title?: string | undefined
 }
 
+/** The messages as they are now, while those of the transcript may lack the newest text of one that streams. */
+export interface LiveMessages extends Pick<ReadableStore<unknown>, 'subscribe'> {
+  getSnapshot(): { readonly messages: readonly PresentedMessage[] }
+}
+
 /** What the host lets the rows use. */
 export interface RowOptions {
+  live?: LiveMessages | undefined
   onOpenLink?: ((url: string) => void) | undefined
   onOpenThread?: OpenThread | undefined
   fetchImage?: FetchMessageImage | undefined
