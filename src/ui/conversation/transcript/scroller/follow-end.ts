@@ -35,6 +35,15 @@ export function isUpwardKey(event: KeyboardEvent): boolean {
   return upwardKeys.has(event.key) && !event.defaultPrevented && !isForField(event)
 }
 
+/** Slows down towards the end, in whole pixels: between them, letters are blurred. */
+function risingFrom(distance: number): Keyframe[] {
+  const frames: Keyframe[] = []
+  for (let y = distance; y > 0; y = Math.floor(y / 2)) {
+    frames.push({ transform: `translateY(${y}px)`, easing: `steps(${y - Math.floor(y / 2)})` })
+  }
+  return [...frames, { transform: 'none' }]
+}
+
 export function createFollowEnd(): FollowEnd {
   const following = createSnapshotStore(true)
   const followed = new Set<string>()
@@ -72,20 +81,34 @@ export function createFollowEnd(): FollowEnd {
       const elapsed = frameTime === null ? 16 : now - frameTime
       frameTime = now
       const before = container.scrollTop
-      if (left > container.clientHeight && !glidesFar) jump()
-      else {
-        container.scrollTop = before + Math.max(1, left * (1 - Math.exp(-elapsed / glideMs)))
-        remember()
-      }
+      container.scrollTop = before + Math.max(1, left * (1 - Math.exp(-elapsed / glideMs)))
+      remember()
       // The last fraction of a pixel may be out of reach.
       if (container.scrollTop === before) return stop()
       frame = requestAnimationFrame(glide)
+    }
+    let rise: { readonly from: number; readonly animation: Animation } | null = null
+    /** Goes to the end at once, while the browser raises it from where it stood: to scroll in each frame costs far more. */
+    const raise = () => {
+      const sinceRise = Number(rise?.animation.currentTime ?? Infinity)
+      const left = rise ? rise.from * Math.exp(-sinceRise / glideMs) : 0
+      const before = container.scrollTop
+      jump()
+      const from = Math.floor(container.scrollTop - before + left)
+      rise?.animation.cancel()
+      rise = null
+      if (from < 1 || from > container.clientHeight) return
+      const animation = column.animate(risingFrom(from), { duration: glideMs * Math.log(2 * from) })
+      // Told when it began, the browser needs no further frame to find out.
+      animation.startTime = document.timeline.currentTime
+      rise = { from, animation }
     }
     const start = () => {
       // What is being selected or clicked stays under the pointer.
       if (isPressed) return
       if (isCalm() || performance.now() - openedAt < settlingMs) jump()
-      else if (frame === 0) frame = requestAnimationFrame(glide)
+      else if (glidesFar) frame ||= requestAnimationFrame(glide)
+      else if (distance() > 0.5) raise()
     }
 
     const follow = () => {
@@ -141,10 +164,12 @@ export function createFollowEnd(): FollowEnd {
       if (button !== 0) return
       isPressed = true
       stop()
+      if (rise?.animation.playState === 'running') rise.animation.pause()
     }
     const letGo = ({ buttons }: PointerEvent) => {
       if (!isPressed || buttons % 2 === 1) return
       isPressed = false
+      if (rise?.animation.playState === 'paused') rise.animation.play()
       if (following.getSnapshot()) start()
     }
     const sizes = new ResizeObserver((entries) => {
@@ -180,6 +205,7 @@ export function createFollowEnd(): FollowEnd {
     return () => {
       attached = null
       release()
+      rise?.animation.cancel()
       clearTimeout(intentTimer)
       sizes.disconnect()
       listeners.abort()

@@ -40,9 +40,9 @@ export function MessageScroller({ label, followEnd, topFade, viewportRef, classN
         style: { scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem` },
       }}
       // Nothing that is too wide can move the view aside.
-      contentClassName="min-h-full flex flex-col overflow-x-clip"
+      contentClassName="min-h-full flex flex-col overflow-clip"
     >
-      <div ref={column} className={mergeClassNames('flex grow flex-col justify-end', className)}>
+      <div ref={column} className={mergeClassNames('flex grow flex-col justify-end will-change-transform', className)}>
         {children}
       </div>
     </ScrollArea>
