@@ -52,8 +52,12 @@ export function useRowWindow(listRef: RefObject<HTMLElement | null>): RowWindow 
       const next = rowsInView(list.getBoundingClientRect().top, innerHeight)
       setView((last) => (last.first === next.first && last.last === next.last ? last : next))
     }
+    const onScroll = ({ target }: Event) => {
+      // To measure costs a layout, and a conversation beside the list may scroll in every frame.
+      if (target instanceof Node && target.contains(list)) read()
+    }
     const end = new AbortController()
-    addEventListener('scroll', read, { capture: true, passive: true, signal: end.signal })
+    addEventListener('scroll', onScroll, { capture: true, passive: true, signal: end.signal })
     addEventListener('resize', read, { signal: end.signal })
     // It also tells after the first layout, which to measure here would cost the page one more.
     const observer = new ResizeObserver(read)
