@@ -7,7 +7,7 @@ import { avatarViewSize, startPixelAvatarAnimation } from './animate.ts'
 import { listenForAttention, whenNearView } from './attention.ts'
 import { useStoredAvatar } from './avatar-images.ts'
 import { pixelAvatarPalettes } from './catalogue.ts'
-import { characterOf, pictureOf } from './drawing.ts'
+import { characterOf, drawnPictureOf, pictureOf } from './drawing.ts'
 import { avatarGridSize, type PixelChoice } from './generate.ts'
 import type { AvatarMotion } from './pose.ts'
 
@@ -96,9 +96,12 @@ function StillCharacter({ seed, shape, palette, topping }: Look) {
   useLayoutEffect(() => {
     const picture = pictureRef.current
     if (!picture) return
-    return whenNearView(picture, () => {
-      picture.src = pictureOf(characterOf(seed, { shape, palette, topping }))
-    })
+    const character = characterOf(seed, { shape, palette, topping })
+    const drawn = drawnPictureOf(character)
+    if (drawn === undefined) return whenNearView(picture, () => (picture.src = pictureOf(character)))
+    // Each place that is watched costs something in every frame, and a long conversation has thousands.
+    picture.src = drawn
+    return undefined
   }, [seed, shape, palette, topping])
   return <img ref={pictureRef} {...pictureProps} />
 }

@@ -36,6 +36,9 @@ export function bodyOf(record: PixelAvatarRecord): AvatarCanvas | null {
   return body
 }
 
+/** The address of a still picture that has been drawn before. */
+export const drawnPictureOf = (record: PixelAvatarRecord): string | undefined => pictures.get(record)
+
 /** The address of a still picture, which costs a long conversation far less than a canvas for every message. */
 export function pictureOf(record: PixelAvatarRecord): string {
   const known = pictures.get(record)
