@@ -1,7 +1,7 @@
 import type { PageCall, PageScript } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
 import type { PageDeliveries } from './page-deliveries.ts'
-import { connectPage, type DownMessage, type PageConnection } from './page-scripts/connect-page.ts'
+import { connectPage, type DownMessage, type PageConnection, type PageEvent } from './page-scripts/connect-page.ts'
 import { packMessage, unpackMessage } from './page-scripts/message-packing.ts'
 
 export interface PageBridge {
@@ -52,6 +52,8 @@ const largestDirect = 96 * 1024
 /** Over 100 MB at once break the pipe. */
 const fetchedPieceSize = 768 * 1024
 const largestUpload = 512 * 1024 * 1024
+/** Events that come faster than the display draws go together: in the page, each message has its price. */
+const eventPauseMs = 12
 
 export function createPageBridge({ session, pageId, pageOrigin, deliveries }: PageBridgeOptions): PageBridge {
   const contexts = new Map<number, Context>()
@@ -76,8 +78,27 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
       .catch(() => undefined)
   }
 
+  let events: PageEvent[] = []
+  let eventPause: ReturnType<typeof setTimeout> | undefined
+  const sendEvents = () => {
+    clearTimeout(eventPause)
+    eventPause = undefined
+    if (!page || events.length === 0) return
+    const message = { events }
+    events = []
+    deliver(page, null, message)
+    eventPause = setTimeout(sendEvents, eventPauseMs)
+  }
+  /** Those of an earlier document are not for the next one. */
+  const setPage = (next: Context | null) => {
+    page = next
+    events = []
+  }
+
   const answer = async (context: Context, id: number, text: string, bytes?: Uint8Array) => {
     const reply = (message: DownMessage) => {
+      // What happened before the answer is heard before it.
+      sendEvents()
       if (isCurrent(context)) deliver(context, id, message)
     }
     try {
@@ -132,10 +153,10 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
     const isMainFrame = isDefault && frameId === pageId
     const context = { uniqueId: description.uniqueId, frameId, isMainFrame, uploads: new Map() }
     contexts.set(description.id, context)
-    if (isMainFrame) page = context
+    if (isMainFrame) setPage(context)
   })
   const forget = (id: number) => {
-    if (contexts.get(id) === page) page = null
+    if (contexts.get(id) === page) setPage(null)
     contexts.delete(id)
   }
   session.on<{ executionContextId: number }>('Runtime.executionContextDestroyed', (event) =>
@@ -144,7 +165,7 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
   session.on('Runtime.executionContextsCleared', () => {
     contexts.clear()
     deliveries.clear()
-    page = null
+    setPage(null)
   })
   session.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) =>
     frameAddresses.set(frame.id, frame.url),
@@ -180,7 +201,9 @@ export function createPageBridge({ session, pageId, pageOrigin, deliveries }: Pa
       handler = next
     },
     send(event, payload) {
-      if (page) deliver(page, null, { event, payload: payload ?? null })
+      if (!page) return
+      events.push({ event, payload: payload ?? null })
+      if (eventPause === undefined) sendEvents()
     },
   }
 }

@@ -15,15 +15,20 @@ export interface PageConnection {
   readonly fetchedPieceSize: number
 }
 
-/** From the core to the page: an answer, or an event. */
+export interface PageEvent {
+  readonly event: string
+  readonly payload: unknown
+}
+
+/** From the core to the page: an answer, or events. */
 export type DownMessage =
   | { readonly id: number; readonly result: unknown }
   | { readonly id: number; readonly error: { readonly message: string; readonly kind?: string } }
-  | { readonly event: string; readonly payload: unknown }
+  | { readonly events: readonly PageEvent[] }
 
 /** Stands for a message that the page fetches in pieces. */
 export interface Delivery {
-  /** Of the call that it answers, or null for an event. */
+  /** Of the call that it answers, or null for events. */
   readonly id: number | null
   readonly address: string
   readonly length: number
@@ -86,17 +91,17 @@ export function connectPage(
     return unpack(new TextDecoder().decode(whole.subarray(0, textLength)), whole.subarray(textLength)) as DownMessage
   }
 
-  const deliver = (message: DownMessage) => {
-    if ('event' in message) {
-      for (const { listener } of [...(listeners.get(message.event) ?? [])]) {
-        try {
-          listener(message.payload)
-        } catch (error) {
-          reportError(error)
-        }
+  const tell = ({ event, payload }: PageEvent) => {
+    for (const { listener } of [...(listeners.get(event) ?? [])]) {
+      try {
+        listener(payload)
+      } catch (error) {
+        reportError(error)
       }
-      return
     }
+  }
+  const deliver = (message: DownMessage) => {
+    if ('events' in message) return message.events.forEach(tell)
     const call = waiting.get(message.id)
     waiting.delete(message.id)
     if ('error' in message) {
@@ -111,7 +116,7 @@ export function connectPage(
       const { id } = message
       const fail = (error: Error) => deliver({ id, error: { message: error.message, kind: 'network' } })
       download(message).then(deliver, fail)
-    } else if ('address' in message || ('event' in message && earlierEvent)) {
+    } else if ('address' in message || ('events' in message && earlierEvent)) {
       const arrived = 'address' in message ? download(message) : message
       const current: Promise<void> = Promise.all([arrived, earlierEvent])
         .then(([event]) => deliver(event))
