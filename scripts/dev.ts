@@ -43,20 +43,23 @@ async function startService(...options: readonly string[]) {
     detached: true,
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  let voiceOrigin = ''
   const origin = await new Promise<string>((found, fail) => {
     child.once('exit', () => fail(new Error('The stand-in service did not start.')))
     createInterface({ input: child.stdout }).on('line', (line) => {
       console.log(line)
+      voiceOrigin = /Stand-in voice provider: (\S+)/.exec(line)?.[1] ?? voiceOrigin
       const address = /Stand-in service: (\S+)/.exec(line)
       if (address) found(address[1]!)
     })
   })
-  return { child, origin }
+  return { child, origin, voiceOrigin }
 }
 
 // Its last port keeps the sign-in valid. Somebody else may have taken that one meanwhile.
-const { child: service, origin } = await startService().catch(() => startService('--port', '0'))
+const { child: service, origin, voiceOrigin } = await startService().catch(() => startService('--port', '0'))
 env.QUILLMAR_DESKTOP_ORIGIN = origin
+env.QUILLMAR_VOICE_ORIGIN = voiceOrigin
 
 const switches = [`--device-app-data=${join(folder, 'data')}`, ...process.argv.slice(2)]
 if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {

@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util'
 import { createStandInService } from './create-service.ts'
+import { startVoiceProvider } from './voice/provider.ts'
 import { readSavedState, writeSavedState } from './sessions.ts'
 
 const { values } = parseArgs({
@@ -26,11 +27,13 @@ const service = createStandInService({
 const port = Number(values.port ?? (stateFile && readSavedState(stateFile).port) ?? 0)
 const listening = await service.listen(port)
 if (stateFile) writeSavedState(stateFile, { port: Number(new URL(listening.origin).port) })
+const voice = await startVoiceProvider()
+console.log(`Stand-in voice provider: ${voice.origin}`)
 console.log(`Stand-in service: ${listening.origin}`)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)
   process.once(signal, () => {
-    listening.close().then(
+    Promise.all([listening.close(), voice.close()]).then(
       () => process.exit(0),
       () => process.exit(1),
     )

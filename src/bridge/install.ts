@@ -23,11 +23,13 @@ export function installBridge(transport: Transport, started: unknown): void {
   const channel = argument('--quillmar-channel') ?? 'dev'
   if (!Object.hasOwn(start.names, channel)) throw new Error(`Unknown desktop channel: ${channel}`)
   const apiOrigin = argument('--quillmar-api-origin')
+  const voiceOrigin = argument('--quillmar-voice-origin')
   const appInfo = Object.freeze({
     name: start.names[channel]!,
     channel: channel as AppInfo['channel'],
     platform: start.platform,
     ...(apiOrigin !== undefined && { apiOrigin }),
+    ...(voiceOrigin !== undefined && { voiceOrigin }),
   } satisfies AppInfo)
 
   const bridge: Record<string, unknown> = { appInfo }

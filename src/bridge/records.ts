@@ -109,4 +109,5 @@ export interface AppInfo {
   readonly channel: Channel
   readonly platform: string
   readonly apiOrigin?: string
+  readonly voiceOrigin?: string
 }

@@ -51,7 +51,7 @@ export type Core = ReturnType<typeof composeCore>
 /** Builds every service once and wires them to each other. */
 export function composeCore(
   platform: Platform,
-  { identity, protection, origin }: ApplicationSetup,
+  { identity, protection, origin, voiceOrigin }: ApplicationSetup,
   paths: BuildPaths,
   neighbours: Neighbours = {},
 ) {
@@ -199,6 +199,7 @@ export function composeCore(
       platform,
       identity,
       apiOrigin: origin,
+      voiceOrigin,
       pageFolder: paths.pageFolder,
       operations: operationNames.filter((name) => canNotify || name !== 'notifyAgent'),
       appearance,

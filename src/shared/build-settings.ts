@@ -6,6 +6,8 @@ export const buildSettings = {
   webOrigin: 'https://app.quillmar.example',
   /** Below it lie the sites that agents publish. */
   agentSitesDomain: 'sites.quillmar.example',
+  /** The provider of voice calls and dictation, unless `QUILLMAR_VOICE_ORIGIN` names another origin. */
+  voiceOrigin: 'https://api.openai.com',
   /** The host of the update feed, the archives and the installers. */
   downloadOrigin: 'https://download.quillmar.example',
   /** Reverse-domain prefix of the bundle identifiers. */

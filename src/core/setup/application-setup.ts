@@ -4,12 +4,13 @@ import type { Platform } from '#platform/contract.ts'
 import { type ChannelIdentity, channelIdentityFor } from '#shared/channel-identity.ts'
 import { applicationDataDirectory } from './application-data.ts'
 import { createProtectedStorage, type ProtectedStorage } from './protected-storage.ts'
-import { serviceOriginFrom } from './service-origin.ts'
+import { serviceOriginFrom, voiceOriginFrom } from './service-origin.ts'
 
 export interface ApplicationSetup {
   readonly identity: ChannelIdentity
   readonly protection: ProtectedStorage
   readonly origin: string
+  readonly voiceOrigin: string
 }
 
 /** What everything later relies on. Null when this start has done its work already: another instance runs. */
@@ -32,5 +33,6 @@ export async function setUpApplication(
     app.setFolder('browsingData', browsingData)
   }
   const origin = serviceOriginFrom(environment)
-  return (await app.requestSingleInstanceLock()) ? { identity, protection, origin } : null
+  const voiceOrigin = voiceOriginFrom(environment)
+  return (await app.requestSingleInstanceLock()) ? { identity, protection, origin, voiceOrigin } : null
 }

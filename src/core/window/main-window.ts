@@ -15,6 +15,7 @@ export interface MainWindowCollaborators {
   readonly platform: Pick<Platform, 'app' | 'windows' | 'opener' | 'clipboard'>
   readonly identity: ChannelIdentity
   readonly apiOrigin: string
+  readonly voiceOrigin: string
   /** The built page, `index.html` first. */
   readonly pageFolder: string
   /** The bridge's operations that this machine can carry out. */
@@ -39,7 +40,7 @@ function wasAborted(error: unknown): boolean {
 }
 
 async function openWindow(collaborators: MainWindowCollaborators) {
-  const { platform, identity, apiOrigin, pageFolder, operations } = collaborators
+  const { platform, identity, apiOrigin, voiceOrigin, pageFolder, operations } = collaborators
   const { app, windows } = platform
   const stateFile = join(app.folder('userData'), 'window.json')
   const saved = await readWindowState(stateFile)
@@ -53,6 +54,7 @@ async function openWindow(collaborators: MainWindowCollaborators) {
     pageFolder,
     script: createPageScript({
       apiOrigin,
+      voiceOrigin,
       channel: identity.channel,
       platform: app.platform,
       operations,

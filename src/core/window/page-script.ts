@@ -5,6 +5,7 @@ import { channelIdentityFor, channels, type Channel } from '#shared/channel-iden
 
 interface PageScriptOptions {
   readonly apiOrigin: string
+  readonly voiceOrigin: string
   readonly channel: Channel
   readonly platform: NodeJS.Platform
   readonly operations: readonly OperationName[]
@@ -12,11 +13,15 @@ interface PageScriptOptions {
 
 /** What the page finds as its bridge before its own code runs. */
 export function createPageScript(options: PageScriptOptions): PageScript {
-  const { apiOrigin, channel, platform, operations } = options
+  const { apiOrigin, voiceOrigin, channel, platform, operations } = options
   const start: BridgeStart = {
     operations,
     events: eventNames,
-    arguments: [`--quillmar-api-origin=${apiOrigin}`, `--quillmar-channel=${channel}`],
+    arguments: [
+      `--quillmar-api-origin=${apiOrigin}`,
+      `--quillmar-voice-origin=${voiceOrigin}`,
+      `--quillmar-channel=${channel}`,
+    ],
     platform,
     names: Object.fromEntries(channels.map((each) => [each, channelIdentityFor(each).name])),
   }

@@ -6,11 +6,15 @@ import {
   useId,
   useImperativeHandle,
   useRef,
+  useState,
 } from 'react'
+import { isBlank } from '#shared/checks.ts'
 import { type Attachment, isAttachmentDraft } from '#ui/state/api/attachments.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
+import { CallButton, type CallButtonProps } from '../voice/call/call-button.tsx'
+import { DictationButton, type DictationButtonProps } from '../voice/dictation/dictation-button.tsx'
 import { ArrowUp, RefreshCw, Square } from '#ui/base/kit/icons/registry.ts'
 import { InputGroup, InputGroupTextarea } from '#ui/base/kit/input-group.tsx'
 import { AttachmentChip, isPicture, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
@@ -72,12 +76,21 @@ export interface MessageComposerProps {
   /** Without it, files cannot be attached. */
   upload?: UploadAttachment | undefined
   nativeFiles?: NativeFiles | undefined
+  /** Lets the person speak a message. It gets the whole text: what was written, and what was said. */
+  voice?: Pick<DictationButtonProps, 'createSession' | 'onTranscript'> | undefined
+  /** Lets the person talk to the agent. Without a place for its button, that stands in the composer. */
+  call?: ComposerCall | undefined
   /** Takes the command `/avatar` and the words after it. */
   avatar?: { readonly open: (description: string | null) => void } | undefined
   /** Stands above the box. */
   notice?: ReactNode
   ref?: Ref<MessageComposerHandle> | undefined
 }
+
+export type ComposerCall = Pick<
+  CallButtonProps,
+  'createSession' | 'ask' | 'onStart' | 'avatar' | 'triggerVariant' | 'triggerClassName'
+> & { triggerContainer?: HTMLElement | null | undefined }
 
 const editableFields = 'textarea:enabled, [contenteditable=true]'
 const avatarCommands = [avatarCommandSuggestion]
@@ -107,6 +120,8 @@ export function MessageComposer({
   renderControls,
   upload,
   nativeFiles,
+  voice,
+  call,
   avatar,
   notice,
   ref,
@@ -114,6 +129,9 @@ export function MessageComposer({
   const frame = useRef<HTMLFieldSetElement>(null)
   const picker = useRef<HTMLInputElement>(null)
   const statusId = useId()
+  const [isDictating, setIsDictating] = useState(false)
+  const [isCalling, setIsCalling] = useState(false)
+  const [callPlace, setCallPlace] = useState<HTMLElement | null>(null)
   const { attachments, sentBytes, error, ...files } = useAttachments({ stored: draft.attachments, onChange, upload })
   const state: ComposerState = {
     draft: { ...draft, attachments },
@@ -122,9 +140,11 @@ export function MessageComposer({
     canStop: onStop !== undefined,
     addingNativeFiles: nativeFiles?.busy ?? false,
     hasNativeFiles: (nativeFiles?.items.length ?? 0) > 0,
+    isVoiceBusy: isDictating || isCalling,
   }
   const locked = isLocked(state)
   const status = statusLine(state)
+  const mayNotSpeak = disabled || actionDisabled || Boolean(draft.operation)
 
   const setText = (text: string) => onChange((current) => ({ ...current, text }))
   const focusTarget = () => (locked ? null : (frame.current?.querySelector<HTMLElement>(editableFields) ?? null))
@@ -189,6 +209,17 @@ export function MessageComposer({
   return (
     <fieldset ref={frame} aria-label="Message composer" className="m-0 min-w-0 border-0 p-0 [anchor-scope:--composer]">
       {notice}
+      {call && (
+        <CallButton
+          {...call}
+          // An error of the one is settled when the other begins.
+          key={`call-${isDictating}`}
+          agentName={agentName}
+          disabled={mayNotSpeak || isDictating}
+          onBusy={setIsCalling}
+          triggerContainer={call.triggerContainer === undefined ? callPlace : call.triggerContainer}
+        />
+      )}
       <InputGroup variant="composer" role="none" className={boxClasses}>
         {(attachments.length > 0 || state.hasNativeFiles) && (
           <ul
@@ -230,6 +261,18 @@ export function MessageComposer({
           {/* oxlint-disable-next-line react/refs -- the picker is opened by a press */}
           {!draft.operation && renderControls?.(chooseFiles, locked)}
           <span className="flex-1" />
+          <span ref={setCallPlace} className="contents" />
+          {voice && (
+            <DictationButton
+              key={`dictation-${isCalling}`}
+              createSession={voice.createSession}
+              disabled={mayNotSpeak || isCalling}
+              onBusy={setIsDictating}
+              onTranscript={(said) =>
+                voice.onTranscript([draft.text, said].filter((part) => !isBlank(part)).join('\n'))
+              }
+            />
+          )}
           <ActionButton state={state} label={actionLabel(state, submitLabel)} onClick={onStop ?? submit} />
         </div>
       </InputGroup>

@@ -29,6 +29,7 @@ const written: ComposerState = {
   canStop: false,
   addingNativeFiles: false,
   hasNativeFiles: false,
+  isVoiceBusy: false,
 }
 
 /** Locked, Enter sends, the button works, its text, the line below. */

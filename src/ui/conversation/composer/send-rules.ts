@@ -27,6 +27,8 @@ export interface ComposerState {
   /** Files of the desktop file dialog are being added. */
   readonly addingNativeFiles: boolean
   readonly hasNativeFiles: boolean
+  /** The person speaks instead of writing. */
+  readonly isVoiceBusy: boolean
 }
 
 export interface StatusLine {
@@ -56,14 +58,15 @@ export function shownAttachments(
 
 const sendBlocker = ({ draft }: ComposerState) => (draft.operation ? null : attachmentSendBlocker(draft.attachments))
 
-export function isLocked({ draft, disabled, addingNativeFiles }: ComposerState): boolean {
-  return disabled || Boolean(draft.operation) || addingNativeFiles
+export function isLocked({ draft, disabled, addingNativeFiles, isVoiceBusy }: ComposerState): boolean {
+  return disabled || Boolean(draft.operation) || addingNativeFiles || isVoiceBusy
 }
 
 /** An empty message is the owner's to refuse. */
 export function maySend(state: ComposerState): boolean {
-  const { disabled, actionDisabled, canStop, addingNativeFiles } = state
-  return !canStop && !disabled && !actionDisabled && !addingNativeFiles && sendBlocker(state) === null
+  const { disabled, actionDisabled, canStop, addingNativeFiles, isVoiceBusy } = state
+  const isBusy = disabled || actionDisabled || addingNativeFiles || isVoiceBusy
+  return !canStop && !isBusy && sendBlocker(state) === null
 }
 
 export function isActionDisabled(state: ComposerState): boolean {

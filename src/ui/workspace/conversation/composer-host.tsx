@@ -1,6 +1,7 @@
 import { type Ref, useMemo, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
+import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { MessageComposer, type MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -12,10 +13,12 @@ import { useSelectedAgent } from './use-selected-agent.ts'
 
 export interface ConversationComposerHostProps {
   ref?: Ref<MessageComposerHandle>
+  /** Where the button for calls stands. Without it, in the composer. */
+  callTrigger?: HTMLElement | null | undefined
 }
 
 /** The composer of the open conversation. It alone follows what is typed. */
-export function ConversationComposerHost({ ref }: ConversationComposerHostProps) {
+export function ConversationComposerHost({ ref, callTrigger }: ConversationComposerHostProps) {
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   const organizationId = useShell((snapshot) => snapshot.organizationId)
@@ -26,7 +29,7 @@ export function ConversationComposerHost({ ref }: ConversationComposerHostProps)
       <AgentComposer
         key={JSON.stringify([agentId, conversationId])}
         ref={ref}
-        {...{ agentId, conversationId, organizationId }}
+        {...{ agentId, conversationId, organizationId, callTrigger }}
       />
     </div>
   )
@@ -43,15 +46,18 @@ function AgentComposer({
   agentId,
   conversationId,
   organizationId,
+  callTrigger,
   ref,
 }: {
   agentId: string
   conversationId: string
   organizationId: string
+  callTrigger: HTMLElement | null | undefined
   ref: Ref<MessageComposerHandle> | undefined
 }) {
   const { workspace, api } = useWorkspace()
-  const agentName = useSelectedAgent()?.name ?? ''
+  const agent = useSelectedAgent()
+  const agentName = agent?.name ?? ''
   const requesterUserId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : undefined))
   const held = useComposerState((snapshot) => snapshot.held)
   const text = useComposerState((snapshot) => snapshot.text)
@@ -87,6 +93,17 @@ function AgentComposer({
       disabled={useComposerState(isDisabled)}
       actionDisabled={useComposerState(isActionDisabled)}
       upload={upload}
+      voice={{
+        createSession: (signal) => workspace.transcriptionSession(agentId, signal),
+        onTranscript: (text) => workspace.send(text, agentId, conversationId),
+      }}
+      call={{
+        createSession: (signal) => workspace.callSession(agentId, signal),
+        ask: (message, signal) => workspace.callRequest(agentId, message, signal, conversationId),
+        avatar: <AgentAvatar agent={agent} className="size-7" />,
+        triggerContainer: callTrigger,
+        triggerVariant: 'ghost',
+      }}
       renderControls={(chooseFiles, locked) => (
         <IconButton
           icon={iconRegistry.Paperclip}

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { type Ref, useRef, useState } from 'react'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
@@ -29,6 +29,8 @@ export function ConversationSection() {
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   const shown = conversationKey(agent?.id ?? '', conversationId)
   const composer = useRef<MessageComposerHandle>(null)
+  const [callTrigger, setCallTrigger] = useState<HTMLElement | null>(null)
+  const isCallInHeader = useShell(callsFromHeader)
   const { onDragEnter, overlay } = useFileDropOverlay(composer)
   useFocusedSubagents()
   return (
@@ -40,13 +42,13 @@ export function ConversationSection() {
       onDragEnter={onDragEnter}
       className="relative my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
-      <Header />
+      <Header callTrigger={isCallInHeader ? setCallTrigger : null} />
       <ConversationNotices />
       <ErrorBoundary resetKey={shown}>
         <Content />
       </ErrorBoundary>
       <ErrorBoundary className="grow-0" resetKey={shown}>
-        <ConversationComposerHost ref={composer} />
+        <ConversationComposerHost ref={composer} callTrigger={isCallInHeader ? callTrigger : undefined} />
       </ErrorBoundary>
       {overlay}
     </section>
@@ -58,7 +60,9 @@ function threadTitleOf({ conversation }: WorkspaceSnapshot): string | null {
   return typeof title === 'string' ? title : null
 }
 
-function Header() {
+const callsFromHeader = ({ me }: WorkspaceSnapshot) => me?.enabled_features?.includes('orlet_call_header_ui') ?? false
+
+function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
   const { workspace } = useWorkspace()
   const agent = useSelectedAgent()
   const organizationId = useShell((snapshot) => snapshot.organizationId)
@@ -104,6 +108,7 @@ function Header() {
           )}
         </>
       }
+      actions={callTrigger && <span ref={callTrigger} className="contents" />}
     />
   )
 }

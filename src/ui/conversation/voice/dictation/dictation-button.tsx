@@ -1,0 +1,128 @@
+import { type KeyboardEvent, type PointerEvent, useEffect, useState, useSyncExternalStore } from 'react'
+import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
+import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import {
+  createDictationStore,
+  type DictationSnapshot,
+  type DictationStart,
+  type DictationState,
+  type DictationStore,
+} from './dictation-store.ts'
+
+export interface DictationButtonProps extends DictationStart {
+  disabled?: boolean | undefined
+}
+
+const labels: Readonly<Record<DictationState, string>> = {
+  idle: 'Hold to talk',
+  connecting: 'Starting microphone…',
+  listening: 'Release to send',
+  transcribing: 'Transcribing…',
+  sending: 'Sending…',
+  sent: 'Sent to agent',
+}
+
+const isHoldKey = ({ key }: KeyboardEvent) => key === ' ' || key === 'Enter'
+
+/** Listens while it is held, and sends what was said. The composer's box around it shows how that goes. */
+export function DictationButton({ disabled = false, createSession, onTranscript, onBusy }: DictationButtonProps) {
+  const [dictation] = useState(createDictationStore)
+  const snapshot = useSyncExternalStore(dictation.subscribe, dictation.getSnapshot)
+  const { state, error } = snapshot
+  useCancelling(dictation, state !== 'idle')
+
+  const begin = () => {
+    if (!disabled) dictation.start({ createSession, onTranscript, onBusy })
+  }
+  const isOpen = state === 'connecting' || state === 'listening'
+  return (
+    <>
+      {state !== 'idle' && <DictationPanel snapshot={snapshot} />}
+      {error && (
+        <p role="alert" className="min-w-0 flex-1 truncate pe-2 text-end text-ui-sm text-tone-danger" title={error}>
+          {error}
+        </p>
+      )}
+      {isOpen && <span className="pe-1 text-ui-sm text-fg-muted">Release to send · Esc to cancel</span>}
+      <IconButton
+        icon={iconOf(state)}
+        label={labels[state]}
+        title={`${labels[state]}. Release to send automatically. Escape to cancel.`}
+        size="compact"
+        shape={isOpen ? 'circle' : 'square'}
+        // While it runs, the button keeps the focus and hears the release.
+        disabled={disabled && state === 'idle'}
+        className={mergeClassNames(
+          'touch-none',
+          isOpen &&
+            'bg-tone-danger text-bg ring-4 ring-tone-danger-subtle hovered:bg-tone-danger hovered:text-bg pressed:bg-tone-danger pressed:text-bg',
+        )}
+        onPointerDown={(event: PointerEvent) => {
+          if (event.button !== 0) return
+          event.currentTarget.setPointerCapture(event.pointerId)
+          begin()
+        }}
+        onPointerUp={dictation.finish}
+        onPointerCancel={dictation.cancel}
+        onLostPointerCapture={dictation.finish}
+        onKeyDown={(event: KeyboardEvent) => {
+          if (!isHoldKey(event)) return
+          event.preventDefault()
+          if (!event.repeat) begin()
+        }}
+        onKeyUp={(event: KeyboardEvent) => {
+          if (isHoldKey(event)) dictation.finish()
+        }}
+        onBlur={dictation.stopListening}
+      />
+    </>
+  )
+}
+
+function iconOf(state: DictationState) {
+  if (state === 'transcribing' || state === 'sending') return <DotGridSpinner />
+  return state === 'sent' ? iconRegistry.Check : iconRegistry.Mic
+}
+
+/** Lies over the text field, which rests meanwhile. */
+function DictationPanel({ snapshot: { state, seconds, levels } }: { snapshot: DictationSnapshot }) {
+  return (
+    <div className="absolute inset-x-0 bottom-10 flex h-9 items-center gap-2 rounded-t-xl bg-composer px-3.5">
+      <span role="status" className="font-medium">
+        {state === 'listening' ? 'Listening' : labels[state]}
+      </span>
+      <span className="text-fg-muted tabular-nums">
+        {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+      </span>
+      <span aria-hidden className="flex h-8 flex-1 items-center justify-end gap-0.5 overflow-hidden">
+        {levels.map((level, index) => (
+          <i key={index} className="w-0.5 shrink-0 rounded-full bg-fg-muted" style={{ height: `${level * 100}%` }} />
+        ))}
+      </span>
+    </div>
+  )
+}
+
+/** Nobody is heard whose attention is elsewhere. */
+function useCancelling(dictation: DictationStore, isRunning: boolean) {
+  useEffect(() => {
+    if (!isRunning) return
+    const cancelByKey = (event: globalThis.KeyboardEvent) => {
+      if (event.key === 'Escape') dictation.cancel()
+    }
+    addEventListener('keydown', cancelByKey)
+    addEventListener('blur', dictation.stopListening)
+    const stopWatching = onAttentionChange(() => {
+      if (!isPageSeen()) dictation.stopListening()
+    })
+    return () => {
+      removeEventListener('keydown', cancelByKey)
+      removeEventListener('blur', dictation.stopListening)
+      stopWatching()
+    }
+  }, [dictation, isRunning])
+  useEffect(() => dictation.cancel, [dictation])
+}
