@@ -2,6 +2,7 @@ import { isApiStatus, serviceUnavailableCode } from '#shared/api-error.ts'
 import { jittered } from '#shared/backoff.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
 import { servicePath } from '#shared/service-call.ts'
+import { lacksCardCheck, loadCardCheck } from '../api/card-check.ts'
 import type { AgentEventSource, SourceEvent } from './event-source.ts'
 import { type EventKind, eventKinds, readAgentEvent } from './events.ts'
 import { createTimer } from './timer.ts'
@@ -47,6 +48,8 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
   let isStopped = false
   let delay = firstDelay
   let catchUpDelay = 0
+  /** Runs while an event waits for the check of its cards. Those that come after it wait too. */
+  let waiting: Promise<void> | null = null
 
   const closeSource = (): void => {
     source?.close()
@@ -68,10 +71,22 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
     source = opened
     hasSnapshot = false
     for (const kind of eventKinds) {
-      opened.addEventListener(kind, (event) => {
-        if (!isStopped && source === opened) receive(kind, event)
-      })
+      opened.addEventListener(kind, (event) =>
+        inTurn(event, () => {
+          if (!isStopped && source === opened) receive(kind, event)
+        }),
+      )
     }
+  }
+
+  const inTurn = ({ data }: SourceEvent, take: () => void): void => {
+    if (!waiting && !(data !== undefined && lacksCardCheck(data))) return take()
+    // Without its check a card cannot be read, and the conversation is read anew.
+    const turn = (waiting ?? loadCardCheck().catch(() => undefined)).then(take)
+    waiting = turn
+    void turn.finally(() => {
+      if (waiting === turn) waiting = null
+    })
   }
 
   const reconnectLater = (): void => {

@@ -1,8 +1,8 @@
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { flag, type Reader, readWhen, recordOf, text } from '#shared/readers.ts'
-import { validateCardSpec } from '#shared/records/cards/index.ts'
 import { normalizeMessage } from '#shared/records/message.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
+import { checkCard } from '../api/card-check.ts'
 import {
   conversationRecord,
   conversationRun,
@@ -60,14 +60,14 @@ interface Delta {
 
 /** The checked members of each kind; null drops the event. */
 const readers: { readonly [Kind in EventKind]: (data: JsonObject) => object | null } = {
-  snapshot: readWhole(conversationRecord(validateCardSpec)),
+  snapshot: readWhole(conversationRecord(checkCard)),
   delta: readWhole(
     recordOf<Delta>(
       { run_id: text, seq: readWhen((value): value is number => Number.isSafeInteger(value)), delta_text: text },
       { text, replace: flag, message_id: text },
     ),
   ),
-  message: (data) => ({ ...data, message: normalizeMessage(data.message, validateCardSpec) }),
+  message: (data) => ({ ...data, message: normalizeMessage(data.message, checkCard) }),
   run: readWhole(conversationRun),
   browser(data) {
     const { id, url } = data

@@ -13,7 +13,8 @@ import {
   recordOf,
   text,
 } from '#shared/readers.ts'
-import { validateCardSpec } from '#shared/records/cards/index.ts'
+import { unreadableAnswer } from '#shared/service-call.ts'
+import { checkCard, loadCardCheckFor } from '../card-check.ts'
 import { conversationRecord } from '../conversation-record.ts'
 import { type AgentCall, type ApiRequest, type ConversationCall, idempotent, type PageCall } from '../request.ts'
 
@@ -152,22 +153,26 @@ const teammates: Reader<readonly ComposerSuggestion[]> = (value) =>
       ]
     : undefined
 
-const readRecord = conversationRecord(validateCardSpec)
+const readRecord = conversationRecord(checkCard)
 
-export const readConversation = (
+export async function readConversation(
   request: ApiRequest,
   call: ConversationCall,
   query: Readonly<Record<string, string | null | undefined>>,
   inputKey?: string,
-) =>
-  request(
-    'GET /agents/{agentId}/orlet',
-    call,
+) {
+  const answer = await request('GET /agents/{agentId}/orlet', call, anything, {
+    query: { conversation_id: call.conversationId, ...query },
+    headers: { 'Idempotency-Key': inputKey },
+  })
+  await loadCardCheckFor(answer)
+  const record = readRecord(
     // An answer without the id is still the answer to this question.
-    (value) =>
-      readRecord(isObject(value) ? { ...value, conversation_id: value.conversation_id ?? call.conversationId } : value),
-    { query: { conversation_id: call.conversationId, ...query }, headers: { 'Idempotency-Key': inputKey } },
+    isObject(answer) ? { ...answer, conversation_id: answer.conversation_id ?? call.conversationId } : answer,
   )
+  if (!record) throw unreadableAnswer()
+  return record
+}
 
 /** What the person did, told for the statistics. */
 type NoticeCall = AgentCall & {
