@@ -1,19 +1,19 @@
 import { resolve } from 'node:path'
-import { defineConfig, type Plugin } from 'vite'
+import { defineConfig, type Plugin, type Rolldown } from 'vite'
 import { pageBuild } from './vite.shared.ts'
 
 const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
 
-const firstLibraries = ['react-dom', '@base-ui/react', '@tanstack', 'lexical|@lexical', 'zod|@hugeicons|@dnd-kit'].map(
-  (packages) => ({
-    name: packages.replace(/\W+/g, '-').replace(/^-/, ''),
-    test: new RegExp(`/node_modules/(${packages})/`),
-  }),
-)
+/** Only what the first view needs of them. The rest comes with the code on demand that asks for it. */
+const firstLibraries = Object.entries({
+  react: /\/node_modules\/(react|react-dom|scheduler)\//,
+  tanstack: /\/node_modules\/@tanstack\//,
+  libraries: /\/node_modules\//,
+}).map(([name, test]) => ({ name, test, tags: ['$initial' as const] }))
 
 /**
  * The page's files stand at its end, so that the window has its colour before they are there. The style comes first,
- * since the scripts wait for it, and what formats the first messages comes along.
+ * since the scripts wait for it.
  */
 const filesLast: Plugin = {
   name: 'files-last',
@@ -21,16 +21,48 @@ const filesLast: Plugin = {
     order: 'post',
     handler(html, { bundle }) {
       const built = (name: RegExp) => Object.keys(bundle ?? {}).find((file) => name.test(file))
-      const formatting = built(/markdown-renderer.*\.js$/)
       const font = built(/geist-latin-wght-normal.*\.woff2$/)
       const files = html.match(/<link rel="(?:stylesheet|modulepreload)".*?>|<script type="module".*?<\/script>/g) ?? []
       const ordered = files.toSorted((a, b) => Number(b.includes('stylesheet')) - Number(a.includes('stylesheet')))
       const early = built(/early-.*\.js$/)
       if (early) ordered.unshift(`<script type="module" async crossorigin src="/${early}"></script>`)
       if (font) ordered.push(`<link rel="preload" as="font" type="font/woff2" crossorigin href="/${font}">`)
-      if (formatting) ordered.push(`<link rel="modulepreload" crossorigin href="/${formatting}">`)
       const rest = files.reduce((text, file) => text.replace(new RegExp(`\\s*${RegExp.escape(file)}`), ''), html)
       return rest.replace('</body>', `  ${ordered.join('\n    ')}\n  </body>`)
+    },
+  },
+}
+
+/** The window stands empty until all of it has run. */
+const mostFirstScript = 900_000
+
+/**
+ * Most of the first view's script runs at the start, so the browser compiles it on threads of its own, and not one
+ * function at a time amid the page's work.
+ */
+const firstScripts: Plugin = {
+  name: 'first-scripts',
+  generateBundle: {
+    // The hint must be the first line, above whatever others write there.
+    order: 'post',
+    handler(_, bundle) {
+      const chunks = new Map<string, Rolldown.OutputChunk>()
+      const follow = (file: string) => {
+        const chunk = bundle[file]
+        if (chunk?.type !== 'chunk' || chunks.has(file)) return
+        chunks.set(file, chunk)
+        chunk.imports.forEach(follow)
+      }
+      for (const [file, chunk] of Object.entries(bundle)) if (chunk.type === 'chunk' && chunk.isEntry) follow(file)
+      let size = 0
+      for (const chunk of chunks.values()) {
+        size += chunk.code.length
+        chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
+      }
+      if (size <= mostFirstScript) return
+      this.warn(
+        `The first view needs ${size} bytes of script, more than ${mostFirstScript}. What opens later must not be imported by it, but loaded on demand: src/ui/base/common/late-code.ts`,
+      )
     },
   },
 }
@@ -39,7 +71,7 @@ export default defineConfig({
   ...pageBuild,
   root: resolve(import.meta.dirname, 'src/ui'),
   publicDir: false,
-  plugins: [...pageBuild.plugins, filesLast],
+  plugins: [...pageBuild.plugins, filesLast, firstScripts],
   build: {
     ...pageBuild.build,
     outDir: resolve(buildFolder, 'ui'),

@@ -23,7 +23,10 @@ test('the first sign-in makes a keyring, and a locked one is asked for while the
       const signedIn = call(application, 'signIn')
       await answerPrompt(password, 'Tab', password, 'Return')
       await signedIn
-    } else await answerPrompt(password, 'Return')
+    } else {
+      await application.page.getByText('Opening your saved sign-in…').waitFor()
+      await answerPrompt(password, 'Return')
+    }
     expect(await call(application, 'status'), application.output()).toMatchObject({ state: 'signed_in' })
     await application.quit()
     await bus.stop()

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { crashMark, earlyReads } from './early.ts'
+import { loadLateCode } from '#ui/base/common/late-code.ts'
 import { WorkspaceEntry } from '#ui/workspace/workspace-entry.tsx'
 import type { ActivityRuntime, WorkspaceController } from '#ui/state/controller/types.ts'
 import { createWorkspaceController } from '#ui/state/controller/workspace-controller.ts'
@@ -25,6 +26,7 @@ function createController(): WorkspaceController {
       async whenIdle() {
         await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
         crashMark.viewStands()
+        void loadLateCode()
       },
     },
   )

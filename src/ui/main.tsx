@@ -5,7 +5,7 @@ import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
 import { DesktopApp } from './desktop-app.tsx'
 import { crashMark } from './early.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
-import { TooltipProvider } from '#ui/base/kit/tooltip.tsx'
+import { TooltipProvider } from '#ui/base/kit/tooltip-provider.tsx'
 import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
 import { windowIconFor } from './window-icon.ts'
 

@@ -1,13 +1,16 @@
 import { useEffect, useMemo, useState } from 'react'
 import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
-import { CommandMenu } from './command-menu/command-menu.tsx'
+import { useEarlyLetters } from './command-menu/early-letters.ts'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+
+const useCommandMenu = lateCode(() => import('./command-menu/command-menu.tsx'))
 
 export interface WorkspaceCommandMenuProps {
   open: boolean
@@ -23,11 +26,16 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   const threads = useRecentThreads(props.open ? selectedAgent?.id : undefined)
   const openSettings = useOpenSettings('appearance')
+  const agents = useMemo(() => roster.map(({ agent }) => agent), [roster])
+  const menu = useCommandMenu(props.open)
+  const initialQuery = useEarlyLetters(props.open, menu !== null, props.onOpenChange)
+  if (!menu) return null
 
   return (
-    <CommandMenu
+    <menu.CommandMenu
       {...props}
-      agents={useMemo(() => roster.map(({ agent }) => agent), [roster])}
+      initialQuery={initialQuery}
+      agents={agents}
       selectedAgent={selectedAgent}
       conversationId={conversationId}
       threads={threads}

@@ -4,9 +4,6 @@ import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 import { PopupLayer, type PopupContainer, type PopupPlacement } from './core/popup-layer.tsx'
 
-/** Within one provider, moving from trigger to trigger shows the next tooltip at once. */
-export const TooltipProvider = HeadlessTooltip.Provider
-
 export const TooltipTrigger = HeadlessTooltip.Trigger
 export const createTooltipHandle = HeadlessTooltip.createHandle
 export type TooltipHandle<Payload> = HeadlessTooltip.Handle<Payload>

@@ -1,8 +1,9 @@
 import { type ReactNode, Suspense, useCallback, useState } from 'react'
-import { AppearanceDialog } from '../appearance/dialog/appearance-dialog.tsx'
 import { useAppearance } from '../appearance/page-appearance.ts'
+import { lateCode } from '../common/late-code.ts'
 import { pageBridge } from '../common/page-bridge.ts'
 import { useMountEffect } from '../kit/core/use-mount-effect.ts'
+import { ErrorBoundary } from '../kit/error-boundary.tsx'
 import {
   type BrowserTarget,
   type OpenSettings,
@@ -18,6 +19,8 @@ interface OpenedSettings {
   readonly data: SettingsWorkspace | null
   readonly browserTarget: BrowserTarget | undefined
 }
+
+const useAppearanceDialog = lateCode(() => import('../appearance/dialog/appearance-dialog.tsx'))
 
 const platform = pageBridge.appInfo?.platform
 
@@ -48,7 +51,13 @@ export function DesktopWindowShell({ dialogs = {}, children }: { dialogs?: Setti
         {isFrameless && <div className="desktop-drag-area desktop-drag" aria-hidden />}
         {children}
       </div>
-      <OpenedDialog dialogs={dialogs} opened={opened} close={close} />
+      <ErrorBoundary
+        resetKey={opened}
+        className="absolute inset-x-0 top-24 z-50 mx-auto w-96 rounded-xl border border-line bg-surface"
+        onClose={close}
+      >
+        <OpenedDialog dialogs={dialogs} opened={opened} close={close} />
+      </ErrorBoundary>
     </SettingsDialogContext>
   )
 }
@@ -62,6 +71,8 @@ function OpenedDialog({
   opened: OpenedSettings | null
   close: () => void
 }) {
+  const isAppearanceOpen = opened?.section === 'appearance'
+  const appearance = useAppearanceDialog(isAppearanceOpen)
   const data = opened?.data?.disposed === false ? opened.data : null
   if (data && opened?.section === 'devices' && DevicesDialog) {
     return (
@@ -77,5 +88,5 @@ function OpenedDialog({
       </Suspense>
     )
   }
-  return <AppearanceDialog open={opened?.section === 'appearance'} onOpenChange={(open) => !open && close()} />
+  return appearance && <appearance.AppearanceDialog open={isAppearanceOpen} onOpenChange={(open) => !open && close()} />
 }

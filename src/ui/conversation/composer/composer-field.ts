@@ -14,6 +14,9 @@ export interface ComposerFieldProps {
   readonly onPaste: (event: PasteEvent) => void
 }
 
+/** What is selected of a text. */
+export type TextRange = readonly [start: number, end: number]
+
 /** The line grows with the text and then scrolls, fading out under the upper edge. */
 export const fieldClasses =
   'mask-[linear-gradient(transparent,black_8px)] block max-h-[min(40dvh,280px)] min-h-9 w-full overflow-y-auto overscroll-contain px-3.5 pt-2 pb-1 text-ui-body wrap-anywhere whitespace-pre-wrap text-fg caret-focus-input outline-none'

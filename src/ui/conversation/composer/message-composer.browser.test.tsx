@@ -1,7 +1,8 @@
 import { useRef, useState } from 'react'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
+import { loadLateCode } from '#ui/base/common/late-code.ts'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { useFileDropOverlay } from './drop-overlay.tsx'
 import { MessageComposer, type MessageComposerHandle, type MessageComposerProps } from './message-composer.tsx'
@@ -27,6 +28,8 @@ const commands: ComposerSuggestion[] = ['usage', 'stop'].map((name) => ({
 
 const loadCommands = async (_: AbortSignal, kind: string, query: string) =>
   kind === 'agents' ? agents.filter(({ name }) => name.includes(query)) : commands
+
+beforeAll(loadLateCode, 60_000)
 
 const field = () => page.getByRole('textbox', { name: 'Message Moss' })
 const chips = () =>

@@ -16,10 +16,9 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { CallButton, type CallButtonProps } from '../voice/call/call-button.tsx'
 import { DictationButton, type DictationButtonProps } from '../voice/dictation/dictation-button.tsx'
 import { ArrowUp, RefreshCw, Square } from '#ui/base/kit/icons/registry.ts'
-import { InputGroup, InputGroupTextarea } from '#ui/base/kit/input-group.tsx'
+import { InputGroup } from '#ui/base/kit/input-group.tsx'
 import { AttachmentChip, isPicture, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
-import { type ComposerFieldProps, fieldClasses, type PasteEvent } from './composer-field.ts'
-import { ComposerMentionInput } from './mentions/mention-input.tsx'
+import type { ComposerFieldProps, PasteEvent } from './composer-field.ts'
 import type { RenderAgentAvatar } from './mentions/mention-mark.tsx'
 import type { LoadSuggestions } from './mentions/suggestion-cache.ts'
 import {
@@ -34,6 +33,7 @@ import {
   maySend,
   statusLine,
 } from './send-rules.ts'
+import { MessageTextField, PlainTextField } from './text-field.tsx'
 import type { UploadAttachment } from './uploads/attachment-uploader.ts'
 import { useAttachments } from './use-attachments.ts'
 
@@ -193,9 +193,9 @@ export function MessageComposer({
   }
   const renderField = () => {
     if (renderTextarea) return renderTextarea(field)
-    if (!loadCommands) return <PlainField field={field} onText={setText} />
+    if (!loadCommands) return <PlainTextField textarea={field} onInsert={setText} />
     return (
-      <ComposerMentionInput
+      <MessageTextField
         textarea={field}
         onInsert={setText}
         commandScope={commandScope}
@@ -300,10 +300,6 @@ export function MessageComposer({
 /** The caret shows the focus. A ring around the box, which nearly always has it, would only be noise. */
 const boxClasses =
   'h-auto flex-col items-stretch rounded-xl border-line shadow-composer hover:border-line has-[:is(input,textarea,[contenteditable=true]):focus-visible]:border-line has-[:is(input,textarea,[contenteditable=true]):focus-visible]:ring-0 has-[:is(input,textarea):disabled]:opacity-100 [anchor-name:--composer]'
-
-function PlainField({ field, onText }: { field: ComposerFieldProps; onText: (text: string) => void }) {
-  return <InputGroupTextarea {...field} dir="auto" rows={1} className={fieldClasses} onValueChange={onText} />
-}
 
 function ActionButton({ state, label, onClick }: { state: ComposerState; label: string; onClick: () => void }) {
   const disabled = isActionDisabled(state)

@@ -14,6 +14,8 @@ export interface CommandListProps {
   label: string
   placeholder: string
   emptyText: string
+  /** What the search begins with. */
+  initialQuery?: string | undefined
   onChoose: (id: string) => void
 }
 
@@ -31,10 +33,10 @@ interface Mark {
 const firstItem: Mark = { itemId: null, byKey: true }
 
 /** A search field with everything that fits below it, one item of which is marked and runs with Enter. */
-export function CommandList({ groups, label, placeholder, emptyText, onChoose }: CommandListProps) {
+export function CommandList({ groups, label, placeholder, emptyText, initialQuery = '', onChoose }: CommandListProps) {
   const id = useId()
   const list = useRef<HTMLDivElement>(null)
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(initialQuery)
   const [drawn, setDrawn] = useState(pageOfItems)
   const [mark, setMark] = useState(firstItem)
   const found = useMemo(() => filterCommandGroups(groups, query), [groups, query])

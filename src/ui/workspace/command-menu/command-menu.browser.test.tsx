@@ -1,9 +1,11 @@
-import { useState } from 'react'
+import { useState, useSyncExternalStore } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { CommandMenu } from './command-menu.tsx'
 import type { CommandGroup } from './commands.ts'
+import { useEarlyLetters } from './early-letters.ts'
 import { CommandPalette } from './palette.tsx'
 
 const agents = Array.from({ length: 500 }, (_, index) => ({
@@ -116,4 +118,31 @@ test('the arrow keys reach what is not drawn at first', async () => {
   await userEvent.keyboard('{ArrowDown>45/}')
   await userEvent.keyboard('{Enter}')
   await expect.element(composer).toHaveValue('a45')
+})
+
+test('what is typed before the menu has loaded begins its search, and goes nowhere else', async () => {
+  const loaded = createSnapshotStore(false)
+  function Owner() {
+    const [isOpen, setIsOpen] = useState(false)
+    const isThere = useSyncExternalStore(loaded.subscribe, loaded.getSnapshot)
+    const initialQuery = useEarlyLetters(isOpen, isThere, setIsOpen)
+    const palette = { open: isOpen, onOpenChange: setIsOpen, groups: [], onRun: ignore, label: 'Command menu' }
+    return (
+      <>
+        <textarea aria-label="Composer" onKeyDown={({ key }) => key === 'F2' && setIsOpen(true)} />
+        {isThere && <CommandPalette {...palette} initialQuery={initialQuery} />}
+      </>
+    )
+  }
+  render(<Owner />)
+  await userEvent.click(composer)
+  await userEvent.keyboard('a{F2}moz{Backspace}{Enter}')
+  loaded.set(true)
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('ss')
+  await expect.element(field).toHaveValue('moss')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(composer).toHaveValue('a')
+  await userEvent.keyboard('{F2}')
+  await expect.element(field).toHaveValue('')
 })

@@ -7,10 +7,11 @@ export interface CommandMenuProps extends CommandMenuInputs {
   agents: readonly AgentSummary[]
   open: boolean
   onOpenChange: (open: boolean) => void
+  initialQuery?: string
 }
 
 /** Leads to everything in the workspace by a few typed letters. */
-export function CommandMenu({ open, onOpenChange, ...inputs }: CommandMenuProps) {
+export function CommandMenu({ open, onOpenChange, initialQuery, ...inputs }: CommandMenuProps) {
   const agents = new Map(inputs.agents.map((agent) => [agent.id, agent]))
   const { groups, runner } = buildCommandMenu(inputs, (id) => (
     <AgentAvatar agent={agents.get(id) ?? { id }} className="size-5" />
@@ -19,6 +20,7 @@ export function CommandMenu({ open, onOpenChange, ...inputs }: CommandMenuProps)
     <CommandPalette
       open={open}
       onOpenChange={onOpenChange}
+      initialQuery={initialQuery}
       groups={groups}
       onRun={(id) => runner.get(id)?.()}
       placeholder="Jump to a Orlet or thread, or run a command…"

@@ -12,6 +12,7 @@ export interface CommandPaletteProps {
   label?: string
   placeholder?: string
   emptyText?: string
+  initialQuery?: string | undefined
 }
 
 export function CommandPalette({
@@ -22,6 +23,7 @@ export function CommandPalette({
   label = 'Command menu',
   placeholder = 'Search…',
   emptyText = 'No results',
+  initialQuery,
 }: CommandPaletteProps) {
   // Opened again while it still fades out, the list would keep what was typed into it.
   const [opening, setOpening] = useState({ open, count: 0 })
@@ -47,6 +49,7 @@ export function CommandPalette({
           label={label}
           placeholder={placeholder}
           emptyText={emptyText}
+          initialQuery={initialQuery}
           onChoose={choose}
         />
         <DialogClose className="sr-only">Close</DialogClose>

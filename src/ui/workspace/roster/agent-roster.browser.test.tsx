@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser'
+import { loadLateCode } from '#ui/base/common/late-code.ts'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { AgentRoster } from './agent-roster.tsx'
 import { agentOf, openRoster } from './testing/roster-service.ts'
+
+beforeAll(loadLateCode, 60_000)
 
 async function showRoster(names: readonly string[], search = '') {
   const { service, api, data } = await openRoster(names.map((name) => agentOf(name)))

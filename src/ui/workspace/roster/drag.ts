@@ -12,10 +12,16 @@ import {
   useSensors,
 } from '@dnd-kit/core'
 import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
-import { useState } from 'react'
 
 /** Enter opens the agent, so Space alone picks a row up. */
 const keyboardCodes: KeyboardCodes = { start: ['Space'], end: ['Space', 'Enter'], cancel: ['Escape'] }
+
+/** With others at each render, every row would be drawn again. */
+const sensorOptions = {
+  mouse: { activationConstraint: { distance: 6 } },
+  touch: { activationConstraint: { delay: 250, tolerance: 5 } },
+  keyboard: { keyboardCodes, coordinateGetter: sortableKeyboardCoordinates },
+}
 
 const keepInColumn: Modifier = ({ transform }) => ({ ...transform, x: 0 })
 
@@ -42,40 +48,38 @@ export interface RosterDragOptions {
   /** The rows as they are listed. */
   ids: readonly string[]
   nameOf: (id: string) => string
-  onStart: () => void
+  onStart: (id: string) => void
   onDrop: (id: string, targetId: string | null) => void
+  onCancel: () => void
 }
 
 /** Rows follow the mouse, a finger after a short hold, or the arrow keys. */
-export function useRosterDrag({ ids, nameOf, onStart, onDrop }: RosterDragOptions) {
-  const [activeId, setActiveId] = useState<string | null>(null)
+export function useRosterDrag({ ids, nameOf, onStart, onDrop, onCancel }: RosterDragOptions): DndContextProps {
   const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: 6 } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: 250, tolerance: 5 } }),
-    useSensor(RowKeyboardSensor, { keyboardCodes, coordinateGetter: sortableKeyboardCoordinates }),
+    useSensor(MouseSensor, sensorOptions.mouse),
+    useSensor(TouchSensor, sensorOptions.touch),
+    useSensor(RowKeyboardSensor, sensorOptions.keyboard),
   )
 
   function finish(activatorEvent: Event) {
-    setActiveId(null)
     if (!(activatorEvent instanceof KeyboardEvent)) suppressNextClick()
   }
 
-  const context: DndContextProps = {
+  return {
     sensors,
     modifiers: [keepInColumn],
     collisionDetection: closestCenter,
     accessibility: { announcements: describeDrag(ids, nameOf), screenReaderInstructions, restoreFocus: false },
-    onDragStart({ active }) {
-      setActiveId(String(active.id))
-      onStart()
-    },
+    onDragStart: ({ active }) => onStart(String(active.id)),
     onDragEnd({ active, over, activatorEvent }) {
       finish(activatorEvent)
       onDrop(String(active.id), over && String(over.id))
     },
-    onDragCancel: ({ activatorEvent }) => finish(activatorEvent),
+    onDragCancel({ activatorEvent }) {
+      finish(activatorEvent)
+      onCancel()
+    },
   }
-  return { activeId, context }
 }
 
 /** The press that dragged a row ends with a click, which must not open an agent. */

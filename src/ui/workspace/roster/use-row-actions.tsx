@@ -1,9 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { RosterPlacement } from '#ui/state/api/api-client.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import type { MenuContentProps } from '#ui/base/kit/menu.tsx'
-import { type MenuAgent, type RosterActions, RosterActionsMenu } from './actions-menu.tsx'
+import type { MenuAgent, RosterActions } from './actions-menu.tsx'
 import { useRowDeletion } from './use-row-deletion.tsx'
 import { useRowRenames } from './use-row-renames.tsx'
+
+const useActionsMenu = lateCode(() => import('./actions-menu.tsx'))
 
 export interface RowActionsOptions {
   /** The rows as they are listed. */
@@ -29,6 +32,7 @@ const isDialogFocused = () => document.activeElement?.closest('[role="dialog"]')
 /** The menu of a row, with what it leads to. */
 export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }: RowActionsOptions) {
   const [menu, setMenu] = useState<OpenedMenu | null>(null)
+  const popup = useActionsMenu(menu !== null)
   const focusRow = useDelayedFocus(rowOf)
   const renames = useRowRenames({ rename: actions?.rename, rowOf, versionOf, focusRow })
   const deletion = useRowDeletion({ ids, remove: actions?.remove, focusRow })
@@ -54,8 +58,8 @@ export function useRowActions({ ids, actions, rowOf, versionOf, onMove, report }
 
     popups: actions && (
       <>
-        {menu && (
-          <RosterActionsMenu
+        {menu && popup && (
+          <popup.RosterActionsMenu
             agent={menu.agent}
             ids={ids}
             actions={actions}

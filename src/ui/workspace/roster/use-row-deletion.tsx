@@ -1,6 +1,8 @@
 import { useRef, useState } from 'react'
-import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import type { MenuAgent, RosterActions } from './actions-menu.tsx'
+
+const useConfirmDialog = lateCode(() => import('#ui/base/common/confirm-dialog.tsx'))
 
 export interface RowDeletionOptions {
   /** The rows as they are listed. */
@@ -13,6 +15,7 @@ export interface RowDeletionOptions {
 export function useRowDeletion({ ids, remove, focusRow }: RowDeletionOptions) {
   /** Stays while the dialog fades out. */
   const [asked, setAsked] = useState<{ readonly agent: MenuAgent; readonly isOpen: boolean } | null>(null)
+  const dialog = useConfirmDialog(asked !== null)
   /** The row beside one that was deleted, which takes over the focus. */
   const neighbourId = useRef<string | null>(null)
 
@@ -26,8 +29,8 @@ export function useRowDeletion({ ids, remove, focusRow }: RowDeletionOptions) {
   return {
     ask: (agent: MenuAgent) => setAsked({ agent, isOpen: true }),
     askedId: asked?.isOpen ? asked.agent.id : null,
-    question: asked && (
-      <ConfirmDialog
+    question: asked && dialog && (
+      <dialog.ConfirmDialog
         open={asked.isOpen}
         onOpenChange={(isOpen) => {
           setAsked({ ...asked, isOpen })

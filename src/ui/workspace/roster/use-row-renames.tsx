@@ -1,7 +1,9 @@
 import { type ReactNode, useState } from 'react'
-import { Popover, PopoverPopup } from '#ui/base/kit/popover.tsx'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import type { MenuAgent, RosterActions } from './actions-menu.tsx'
 import { RosterRenameField, type RosterRenameFieldProps } from './rename-field.tsx'
+
+const usePopover = lateCode(() => import('#ui/base/kit/popover.tsx'))
 
 export interface RowRenamesOptions {
   rename: RosterActions['rename']
@@ -21,6 +23,7 @@ const narrowestFieldPx = 100
 /** The rows whose names are being changed. */
 export function useRowRenames({ rename, rowOf, versionOf, focusRow }: RowRenamesOptions) {
   const [renamed, setRenamed] = useState<ReadonlyMap<string, Renaming>>(new Map())
+  const popover = usePopover(renamed.values().some(({ isBesideRow }) => isBesideRow))
 
   async function save({ id, name, sharing_version, hasFailed }: Renaming, text: string) {
     const next = text.trim()
@@ -61,11 +64,13 @@ export function useRowRenames({ rename, rowOf, versionOf, focusRow }: RowRenames
       return (
         <>
           {row()}
-          <Popover open>
-            <PopoverPopup anchor={() => rowOf(agent.id)} side="right" className="p-0">
-              {field}
-            </PopoverPopup>
-          </Popover>
+          {popover && (
+            <popover.Popover open>
+              <popover.PopoverPopup anchor={() => rowOf(agent.id)} side="right" className="p-0">
+                {field}
+              </popover.PopoverPopup>
+            </popover.Popover>
+          )}
         </>
       )
     },

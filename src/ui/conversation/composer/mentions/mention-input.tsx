@@ -4,16 +4,16 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable'
 import { LexicalExtensionComposer } from '@lexical/react/LexicalExtensionComposer'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { defineExtension } from 'lexical'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useState } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
-import { type ComposerFieldProps, fieldClasses } from '../composer-field.ts'
+import { type ComposerFieldProps, fieldClasses, type TextRange } from '../composer-field.ts'
 import { MentionAvatars, type MentionRecord, type RenderAgentAvatar } from './mention-mark.tsx'
 import { MentionNode } from './mention-node.tsx'
 import { createEchoGuard, localAgentSlug } from './mention-text.ts'
 import type { LoadSuggestions, SuggestionKind } from './suggestion-cache.ts'
-import { $setText, registerSyncRules, replaceText } from './sync-rules.ts'
+import { $selectText, $setText, registerSyncRules, replaceText } from './sync-rules.ts'
 import { commandSuggestions, type LocalMentionAgent, mentionSuggestions } from './trigger.ts'
 import { optionId, TypeaheadMenu } from './typeahead-menu.tsx'
 import { type KnownMentionsStore, useSuggestions } from './use-suggestions.ts'
@@ -35,6 +35,8 @@ export interface ComposerMentionInputProps {
   /** Commands may have names such as `/review:all`. */
   allowSlashNamespaces?: boolean
   codex?: boolean
+  /** Tells once where the person was writing in the field that stood here before, if anywhere. */
+  takeOver?: () => TextRange | null
 }
 
 const rightToLeft = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u
@@ -102,6 +104,17 @@ function useTextSync({ textarea, onInsert, localAgents, known }: MentionFieldPro
   }, [known, localAgents])
 }
 
+/** Goes on where the person was. Before the next key is heard, so that no letter is lost. */
+function useTakenOver(takeOver: (() => TextRange | null) | undefined) {
+  const [editor] = useLexicalComposerContext()
+  useLayoutEffect(() => {
+    const range = takeOver?.()
+    if (!range) return
+    editor.getRootElement()?.focus()
+    editor.update(() => $selectText(range), { discrete: true })
+  }, [editor, takeOver])
+}
+
 function MentionField(props: MentionFieldProps) {
   const { textarea, loadCommands, commandScope, localCommands, localAgents, known } = props
   const { allowAgentMentions = true, commandPrefixes = allCommandPrefixes, codex = false } = props
@@ -110,6 +123,7 @@ function MentionField(props: MentionFieldProps) {
   const menuId = useId()
 
   useTextSync(props)
+  useTakenOver(props.takeOver)
   const { cache, restorer, lines } = useSuggestions({ commandScope, codex, known })
   const { open, close } = useOpenTrigger({
     ...rules,

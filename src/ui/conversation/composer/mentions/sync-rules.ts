@@ -1,16 +1,19 @@
 import {
   $createParagraphNode,
+  $createRangeSelection,
   $getNodeByKey,
   $getRoot,
   $getSelection,
   $hasUpdateTag,
   $isRangeSelection,
+  $isTextNode,
   $nodesOfType,
   $setSelection,
   $createTextNode,
   BEFORE_INPUT_COMMAND,
   COMMAND_PRIORITY_HIGH,
   COMMAND_PRIORITY_LOW,
+  type ElementNode,
   HISTORY_MERGE_TAG,
   KEY_ENTER_COMMAND,
   type LexicalEditor,
@@ -22,7 +25,7 @@ import {
   TextNode,
 } from 'lexical'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
-import type { PasteEvent } from '../composer-field.ts'
+import type { PasteEvent, TextRange } from '../composer-field.ts'
 import type { MentionRecord } from './mention-mark.tsx'
 import { $createMentionNode, $isMentionNode, $renewMention, MentionNode } from './mention-node.tsx'
 import { type EchoGuard, findLocalAgentMentions, findMentions, padInsertion } from './mention-text.ts'
@@ -47,6 +50,26 @@ export function $setText(text: string): void {
   const paragraph = $createParagraphNode()
   $getRoot().clear().append(paragraph)
   paragraph.select().insertRawText(text)
+}
+
+/** Where a place in the text lies among the pieces that it is made of. */
+function $pointAt(place: number): [key: NodeKey, offset: number, type: 'text' | 'element'] {
+  const paragraph = $getRoot().getFirstChildOrThrow() as ElementNode
+  let rest = place
+  for (const [index, node] of paragraph.getChildren().entries()) {
+    const size = node.getTextContentSize()
+    if ($isTextNode(node) && rest <= size) return [node.getKey(), rest, 'text']
+    if (rest < size) return [paragraph.getKey(), index, 'element']
+    rest -= size
+  }
+  return [paragraph.getKey(), paragraph.getChildrenSize(), 'element']
+}
+
+export function $selectText([start, end]: TextRange): void {
+  const selection = $createRangeSelection()
+  selection.anchor.set(...$pointAt(start))
+  selection.focus.set(...$pointAt(end))
+  $setSelection(selection)
 }
 
 /** Shows a text that came from outside. Like a pasted one, nobody is still writing it. */

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -6,10 +7,11 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { EnlargedImage } from './enlarged-image.tsx'
 import type { ImageResource, LoadImage } from './image-cache.ts'
 import { ImageIcon } from './image-icon.ts'
 import { useLazyImage } from './use-lazy-image.ts'
+
+const useEnlargedImage = lateCode(() => import('./enlarged-image.tsx'))
 
 interface ImageSource {
   label: string
@@ -42,6 +44,7 @@ export function AgentImageTile({
 }: AgentImageTileProps) {
   const { tileRef, image, hasFailed, fail } = useLazyImage<HTMLSpanElement>(load, filename, resource)
   const [isEnlarged, setIsEnlarged] = useState(false)
+  const preview = useEnlargedImage(isEnlarged)
   const shown = hasFailed ? null : image
 
   if (fallback && (hasFailed || (!image && pending === 'fallback'))) return <span ref={tileRef}>{fallback}</span>
@@ -75,7 +78,9 @@ export function AgentImageTile({
           </Button>
         )}
       </span>
-      {shown && <EnlargedImage image={shown} label={label} open={isEnlarged} onOpenChange={setIsEnlarged} />}
+      {shown && preview && (
+        <preview.EnlargedImage image={shown} label={label} open={isEnlarged} onOpenChange={setIsEnlarged} />
+      )}
     </span>
   )
 }
@@ -100,6 +105,7 @@ export interface AgentImageThumbnailProps extends ImageSource {
 export function AgentImageThumbnail({ label, load, resource, retry, onDownload, fallback }: AgentImageThumbnailProps) {
   const { tileRef, image, hasFailed, fail } = useLazyImage<HTMLSpanElement>(load, label, resource)
   const [isEnlarged, setIsEnlarged] = useState(false)
+  const preview = useEnlargedImage(isEnlarged)
   const shown = hasFailed ? null : image
   const canRetry = hasFailed && retry !== undefined
 
@@ -123,8 +129,8 @@ export function AgentImageThumbnail({ label, load, resource, retry, onDownload, 
         {!shown && !hasFailed && <Skeleton className="size-full" />}
         {hasFailed && <Icon icon={canRetry ? iconRegistry.RotateCw : iconRegistry.CircleAlert} size="lg" />}
       </button>
-      {shown && (
-        <EnlargedImage
+      {shown && preview && (
+        <preview.EnlargedImage
           image={shown}
           label={label}
           open={isEnlarged}

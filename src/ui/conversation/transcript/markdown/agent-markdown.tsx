@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { type MarkdownOptions, MarkdownOptionsContext } from './markdown-options.ts'
@@ -17,14 +18,8 @@ export interface AgentMarkdownProps extends Partial<MarkdownOptions> {
 /** Anything that could be formatting, a link, or a block of its own. */
 const formatting = /[*_`~[\]<>|\\#&@]|:\/\/|www\.|^[ \t]*(?:[-+=]|\d+[.)])|^(?: {4}|\t)| {2}$/im
 
-type Renderer = typeof import('./markdown-renderer.tsx')
-
-let renderer: Renderer | null = null
-
-/** Whoever imports this file will soon show a text, so the renderer starts to load at once. */
-const rendererLoaded = import('./markdown-renderer.tsx').then((loaded) => {
-  renderer = loaded
-})
+/** Without it the text stays readable. */
+const useRenderer = lateCode(() => import('./markdown-renderer.tsx'), { isOptional: true })
 
 /** The words of an agent, formatted. */
 export function AgentMarkdown({
@@ -41,17 +36,18 @@ export function AgentMarkdown({
     () => ({ onOpenLink, libraryImages, allowRemoteImages, pullRequests }),
     [onOpenLink, libraryImages, allowRemoteImages, pullRequests],
   )
-  const loaded = useRenderer()
   const [hasStreamed, setHasStreamed] = useState(streaming)
   if (streaming && !hasStreamed) setHasStreamed(true)
+  // Most of what people write is plain, and a conversation opens sooner when only the rest is parsed.
+  const isPlain = !hasStreamed && !formatting.test(text)
+  const renderer = useRenderer(!isPlain)
   const classes = mergeClassNames('typeset agent-transcript-prose', className)
   const plain = <PlainText text={text} streaming={streaming} className={classes} />
-  // Most of what people write is plain, and a conversation opens sooner when only the rest is parsed.
-  if (!loaded || (!hasStreamed && !formatting.test(text))) return plain
+  if (isPlain || !renderer) return plain
   return (
     <FallbackBoundary subject={text} fallback={<div className="whitespace-pre-wrap">{plain}</div>}>
       <MarkdownOptionsContext value={options}>
-        <loaded.RenderedMarkdown
+        <renderer.RenderedMarkdown
           text={text}
           streaming={streaming}
           hasStreamed={hasStreamed}
@@ -76,23 +72,4 @@ function PlainText({ text, streaming, className }: { text: string; streaming: bo
         ))}
     </div>
   )
-}
-
-function useRenderer(): Renderer | null {
-  const [loaded, setLoaded] = useState(renderer)
-  useEffect(() => {
-    if (loaded) return
-    let isGone = false
-    rendererLoaded.then(
-      () => {
-        if (!isGone) setLoaded(renderer)
-      },
-      // The text stays readable without its formatting.
-      () => {},
-    )
-    return () => {
-      isGone = true
-    }
-  }, [loaded])
-  return loaded
 }

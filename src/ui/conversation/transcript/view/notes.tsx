@@ -1,10 +1,12 @@
 import type { CompactionPart, ModelChangePart } from '#shared/records/message-part.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
-import { Tooltip } from '#ui/base/kit/tooltip.tsx'
+
+const useTooltip = lateCode(() => import('#ui/base/kit/tooltip.tsx'))
 
 const compactionTexts: Record<CompactionPart['status'], string> = {
   running: 'Compacting context · This can take a few minutes',
@@ -19,15 +21,21 @@ const rule = <span aria-hidden className="h-px flex-1 bg-line-soft" />
 /** A change in how the conversation goes on, between two rules. */
 export function ConversationNote({ part }: { part: ModelChangePart | CompactionPart }) {
   if (part.type === 'compaction') return <CompactionNote status={part.status} />
+  return <ModelChangeNote part={part} />
+}
+
+function ModelChangeNote({ part }: { part: ModelChangePart }) {
+  const kit = useTooltip()
+  const info = (
+    <IconButton icon={iconRegistry.Info} label="About this model change" title="" size="xs" className="-ms-2" />
+  )
   return (
     <div className={line}>
       {rule}
       <Text size="sm" tone="muted" align="center" breakWords>
         Model changed from {part.from_model} to {part.to_model}.
       </Text>
-      <Tooltip content="Future replies use the selected model.">
-        <IconButton icon={iconRegistry.Info} label="About this model change" title="" size="xs" className="-ms-2" />
-      </Tooltip>
+      {kit ? <kit.Tooltip content="Future replies use the selected model.">{info}</kit.Tooltip> : info}
       {rule}
     </div>
   )

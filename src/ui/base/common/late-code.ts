@@ -1,0 +1,60 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
+
+type Load = () => Promise<unknown>
+
+const waiting = new Set<Load>()
+let hasBegun = false
+
+/** One after the other, so that a click or a key never waits for more than one of them. */
+async function loadWaiting(): Promise<void> {
+  for (const load of waiting) {
+    // A page that draws nothing may never count as idle.
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 500 }))
+    waiting.delete(load)
+    // Whoever needs it tries once more, and tells of a failure.
+    await load().catch(() => undefined)
+  }
+}
+
+/** The first view stands: now comes what it did without. */
+export async function loadLateCode(): Promise<void> {
+  hasBegun = true
+  await loadWaiting()
+}
+
+interface LateCodeOptions {
+  /** Whether the view stays useful without it, should it not load. Else the view that needs it fails. */
+  isOptional?: boolean
+}
+
+/**
+ * For a module that the first frame does without, such as what opens at a click. It comes when the page is idle, and at
+ * once when it is needed before. The hook gives null until then.
+ */
+export function lateCode<Code extends object>(load: () => Promise<Code>, { isOptional = false }: LateCodeOptions = {}) {
+  const store = createSnapshotStore<Code | null>(null)
+  let loading: Promise<void> | null = null
+  const fetch = () =>
+    (loading ??= load().then(store.set, (error: unknown) => {
+      loading = null
+      throw error
+    }))
+  waiting.add(fetch)
+  if (hasBegun) void loadWaiting()
+
+  return function useLateCode(isNeeded = false): Code | null {
+    const code = useSyncExternalStore(store.subscribe, store.getSnapshot)
+    const [failure, setFailure] = useState<{ readonly error: unknown } | null>(null)
+    useEffect(() => {
+      if (!isNeeded || code) return
+      fetch().catch((error: unknown) => {
+        console.error('A part of Quillmar did not load', error)
+        if (!isOptional) setFailure({ error })
+      })
+    }, [isNeeded, code])
+    // The notice that takes the view's place offers another try.
+    if (failure) throw failure.error
+    return code
+  }
+}
