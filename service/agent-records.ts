@@ -1,5 +1,19 @@
 import type { Agent } from './workspace.ts'
 
+export interface Sharing {
+  teamRole: 'collaborator' | 'manager'
+  managers: readonly { readonly id: string; readonly name: string }[]
+}
+
+const sharings = new WeakMap<Agent, Sharing>()
+
+/** What the team may do with the agent, and who else manages it. */
+export function sharingOf(agent: Agent): Sharing {
+  const known: Sharing = sharings.get(agent) ?? { teamRole: 'collaborator', managers: [] }
+  sharings.set(agent, known)
+  return known
+}
+
 const provisioningStatus = { ready: 'ready', draining: 'ready', starting: 'provisioning', failed: 'failed' } as const
 
 /** An agent as the roster lists it. */
@@ -34,5 +48,11 @@ export function agentDetail(agent: Agent): object {
     can_send: agent.status === 'active',
     can_queue_input: agent.status === 'active' && agent.gateway !== 'failed',
     default_model: agent.model,
+    can_manage_sharing: agent.canManage,
+    can_name_managers: agent.canManage && agent.visibility === 'organization',
+    sharing_fixed: false,
+    team_role: sharingOf(agent).teamRole,
+    managers: sharingOf(agent).managers,
+    local_agent_control_available: true,
   }
 }

@@ -3,15 +3,21 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import { Hono } from 'hono'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { addAgentCreationRoutes } from './agent-creation.ts'
 import { addAgentRoutes } from './agents.ts'
 import { addAttachmentRoutes } from './attachments.ts'
 import { addComposerDataRoutes } from './composer-data.ts'
+import { addComputerSettingsRoutes } from './computer-settings.ts'
 import { addDeviceRoutes } from './devices.ts'
 import { addIntegrationRoutes } from './integrations.ts'
 import { addLibraryRoutes } from './library.ts'
 import { addLocalThreadRoutes } from './local-threads.ts'
+import { addPlanRoutes } from './plans.ts'
 import { addRelayFileRoutes } from './relay-files.ts'
+import { addRelayRoutes } from './relay.ts'
+import { addUsageRoutes } from './run-usage.ts'
 import { addSettingsRoutes } from './settings.ts'
+import { addSharingRoutes } from './sharing.ts'
 import { addTeamAppRoutes } from './team-apps.ts'
 import { addThreadRoutes } from './threads.ts'
 import { addWebRoutes } from './web-pages.ts'
@@ -82,12 +88,14 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     if (c.req.path.startsWith('/_')) return next()
     const { method, path } = c.req
     const key = c.req.header('Idempotency-Key')
+    const isJson = c.req.header('Content-Type')?.startsWith('application/json')
     const entry: LoggedRequest = {
       at: new Date().toISOString(),
       method,
       path,
       query: c.req.query(),
       ...(key && { key }),
+      ...(isJson && { body: await c.req.text() }),
       status: 0,
       closed: false,
     }
@@ -131,20 +139,26 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
   for (const addRoutes of [
     addAuthRoutes,
     addMeRoutes,
+    addAgentCreationRoutes,
     addAgentRoutes,
     addConversationRoutes,
     addInputRoutes,
     addControlRoutes,
     addAttachmentRoutes,
     addComposerDataRoutes,
+    addComputerSettingsRoutes,
     addDeviceRoutes,
     addIntegrationRoutes,
     addLibraryRoutes,
     addLocalThreadRoutes,
+    addPlanRoutes,
     addRelayFileRoutes,
+    addRelayRoutes,
     addSettingsRoutes,
+    addSharingRoutes,
     addTeamAppRoutes,
     addThreadRoutes,
+    addUsageRoutes,
     addWebRoutes,
     addWorkflowProposalRoutes,
   ])

@@ -51,6 +51,6 @@ export function addLibraryRoutes(api: Api, service: Service): void {
     const routine = agentOf(service, c).routines.find(({ id }) => id === c.req.param('routine'))
     if (!routine) throw new Refusal(404, 'The routine does not exist.')
     routine.enabled = enabled
-    return json({ routine })
+    return json({ routine, can_manage: agentOf(service, c).canManage })
   })
 }

@@ -4,6 +4,8 @@ export interface LoggedRequest {
   readonly path: string
   readonly query: Readonly<Record<string, string | undefined>>
   readonly key?: string
+  /** The JSON text that was sent. */
+  readonly body?: string
   /** 0 until the request is answered, and for good when the line was cut. */
   status: number
   /** The client left before the answer was complete. */

@@ -77,36 +77,4 @@ export function addSettingsRoutes(api: Api, service: Service): void {
     agent.repositoriesVersion += 1
     return repositories(agent)
   })
-
-  const subscriptions = (agent: Agent) =>
-    json({
-      available: agent.visibility === 'private',
-      reason: agent.visibility === 'private' ? null : 'shared',
-      can_make_private: agent.canManage,
-      profiles: [],
-      selection: null,
-      selection_ready: true,
-      models: [],
-      defaults: {},
-      ready_providers: [],
-      methods: [{ id: 'openai/openai-device-code' }, { id: 'xai/xai-device-code' }],
-      login: null,
-      version: agent.settingsVersion,
-      sharing_version: agent.sharingVersion,
-    })
-
-  api.get(`${orletPath}/subscriptions`, (c) => {
-    readQuery(c, { refresh_provider: optionalText })
-    return subscriptions(agentOf(service, c))
-  })
-  api.post(`${orletPath}/subscriptions`, async (c) => {
-    const { action_name } = await readBody(c, {
-      action_name: z.enum(['platform', 'reconnect']),
-      version: z.union([text, z.number()]).optional(),
-    })
-    const agent = managed(c)
-    if (action_name === 'reconnect') throw new Refusal(422, 'No personal plan is connected to this agent.')
-    agent.model = { ...agent.model, billing: 'platform' }
-    return subscriptions(agent)
-  })
 }
