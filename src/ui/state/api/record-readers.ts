@@ -1,4 +1,4 @@
-import { isObject } from '#shared/checks.ts'
+import { isHttpsUrl, isObject, isWebUrl } from '#shared/checks.ts'
 import {
   anything,
   either,
@@ -9,11 +9,13 @@ import {
   number,
   object,
   oneOf,
+  or,
   orEmpty,
   orFalse,
   orNull,
   present,
   type Reader,
+  readWhen,
   recordOf,
   text,
 } from '#shared/readers.ts'
@@ -32,19 +34,31 @@ import type {
   DeviceGrantsAnswer,
   DevicesPage,
   ItemsPage,
+  LibraryFile,
   LibraryPage,
   ListedRecord,
   Me,
   ModelChoice,
   OperationAnswer,
+  PublishedSite,
   RepositoriesValue,
+  RepositoryChoice,
   RosterEntry,
   RosterPage,
+  Routine,
   RoutinesPage,
+  SignInStep,
+  SitesPage,
+  Skill,
   SkillsValue,
+  SubscriptionAccount,
+  SubscriptionLogin,
+  SubscriptionModel,
+  SubscriptionProfile,
   SubscriptionState,
   TeamApp,
   TeamAppsPage,
+  TeamMember,
   VersionedPolicy,
   WorkflowProposal,
 } from './records.ts'
@@ -85,7 +99,18 @@ const summaryMembers = {
 const identity = { id: filledText, name: text, status: text }
 
 export const agentSummary = recordOf<AgentSummary>(identity, summaryMembers)
-export const agentDetail = recordOf<AgentDetail>(identity, { ...summaryMembers, can_queue_input: flag })
+export const teamMember = recordOf<TeamMember>({ id: filledText, name: text }, {})
+export const agentDetail = recordOf<AgentDetail>(identity, {
+  ...summaryMembers,
+  can_queue_input: flag,
+  description: text,
+  sharing_fixed: flag,
+  can_manage_sharing: flag,
+  can_name_managers: flag,
+  team_role: oneOf('collaborator', 'manager'),
+  managers: listOf(teamMember),
+  local_agent_control_available: flag,
+})
 
 const pagination = recordOf<NonNullable<CursorPage['pagination']>>({}, { next: text })
 
@@ -141,31 +166,133 @@ export const skillsValue = recordOf<SkillsValue>(
     can_manage: orFalse,
     version: text,
     skills: listOf(
-      recordOf<SkillsValue['skills'][number]>({ name: filledText }, { enabled: flag, can_configure: flag }),
+      recordOf<Skill>({ name: filledText }, { description: text, available: flag, enabled: flag, can_configure: flag }),
     ),
   },
   {},
 )
-export const repositoriesValue = recordOf<RepositoriesValue>({ can_manage: orFalse }, {})
+
+export const repositoriesValue = recordOf<RepositoriesValue>(
+  {
+    can_manage: orFalse,
+    version: either<string, number>(text, number),
+    work_repositories: listOf(
+      recordOf<RepositoriesValue['work_repositories'][number]>({ repository_id: filledText }, {}),
+    ),
+    repository_choices: orEmpty(
+      recordOf<RepositoryChoice>({ id: filledText, available: orFalse }, { name: text, slug: text }),
+    ),
+  },
+  { repository_choices_truncated: flag, repository_choices_error: text, environments: object },
+)
 
 export const listedRecord = recordOf<ListedRecord>({ id: filledText }, {})
-export const libraryPage = recordOf<LibraryPage>({ items: listOf(listedRecord) }, { pagination })
 export const itemsPage = recordOf<ItemsPage>({ items: listOf(listedRecord) }, { next_cursor: text })
+
+export const libraryPage = recordOf<LibraryPage>(
+  {
+    items: listOf(
+      recordOf<LibraryFile>(
+        {
+          id: filledText,
+          filename: filledText,
+          content_type: or(text, ''),
+          byte_size: or(number, 0),
+          created_at: text,
+        },
+        { title: text, checksum_sha256: text },
+      ),
+    ),
+  },
+  { pagination },
+)
+
+export const sitesPage = recordOf<SitesPage>(
+  {
+    items: listOf(
+      recordOf<PublishedSite>(
+        { id: filledText, name: text, url: readWhen((value) => isWebUrl(value)) },
+        {
+          visibility: oneOf('public', 'org', 'private'),
+          https: text,
+          deployments_count: number,
+          deployed_at: text,
+        },
+      ),
+    ),
+  },
+  { pagination },
+)
+
+const modelOption = recordOf<{ readonly id: string; readonly label: string }>({ id: filledText, label: text }, {})
+export const routine = recordOf<Routine>(
+  { id: filledText, name: text, managed: orFalse, enabled: orFalse, schedule_label: or(text, '') },
+  {
+    description: text,
+    next_run_at: text,
+    last_run_at: text,
+    last_status: text,
+    last_error: text,
+    utility_model: recordOf<NonNullable<Routine['utility_model']>>(
+      { selected: orNull(text), options: orEmpty(modelOption) },
+      {},
+    ),
+  },
+)
 export const routinesPage = recordOf<RoutinesPage>(
-  { routines: listOf(listedRecord) },
+  { routines: listOf(routine) },
   { can_manage: flag, next_cursor: text },
 )
 
+const profileIdentity = { id: filledText, provider: text, label: or(text, '') }
+const profileMembers = { email: text, saved: flag, usable: flag, can_disconnect: flag }
+const subscriptionProfile = recordOf<SubscriptionProfile>(profileIdentity, profileMembers)
+export const subscriptionAccount = recordOf<SubscriptionAccount>(profileIdentity, {
+  ...profileMembers,
+  agents: listOf(
+    recordOf<NonNullable<SubscriptionAccount['agents']>[number]>(
+      { id: filledText, name: text, organization: or(text, '') },
+      {},
+    ),
+  ),
+})
+const subscriptionModel = recordOf<SubscriptionModel>(
+  { id: filledText, name: text, provider: text, reasoning: orEmpty(text) },
+  { default_reasoning: text },
+)
+const signInStep = recordOf<SignInStep>(
+  {
+    id: text,
+    options: orEmpty(recordOf<SignInStep['options'][number]>({ label: text, value: text }, {})),
+  },
+  {
+    title: text,
+    message: text,
+    device_code: text,
+    external_url: readWhen(isHttpsUrl),
+    type: text,
+    sensitive: flag,
+  },
+)
 export const subscriptionState = recordOf<SubscriptionState>(
   { available: orFalse, version: either(number, text) },
   {
+    reason: text,
+    can_make_private: flag,
     sharing_version: number,
+    profiles: listOf(subscriptionProfile),
+    models: listOf(subscriptionModel),
+    ready_providers: listOf(text),
     selection_ready: flag,
     selection: recordOf<NonNullable<SubscriptionState['selection']>>(
       { provider: text, model: text },
       { profile_id: text, reasoning: text },
     ),
     methods: listOf(recordOf<{ readonly id: string }>({ id: filledText }, {})),
+    login: recordOf<SubscriptionLogin>(
+      { id: text, done: orFalse, pending: orFalse },
+      { status: text, error: text, step: signInStep },
+    ),
   },
 )
 

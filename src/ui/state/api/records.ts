@@ -38,8 +38,22 @@ export interface AgentSummary {
   readonly sharing_version?: number
 }
 
+export interface TeamMember {
+  readonly id: string
+  readonly name: string
+}
+
 export interface AgentDetail extends AgentSummary {
   readonly can_queue_input?: boolean
+  readonly description?: string
+  /** The audience is that of the agent's project. */
+  readonly sharing_fixed?: boolean
+  readonly can_manage_sharing?: boolean
+  readonly can_name_managers?: boolean
+  /** What the team may do with a shared agent. */
+  readonly team_role?: 'collaborator' | 'manager'
+  readonly managers?: readonly TeamMember[]
+  readonly local_agent_control_available?: boolean
 }
 
 export interface CursorPage {
@@ -99,15 +113,38 @@ export interface TeamAppsPage {
   readonly next_cursor?: string | null
 }
 
+export interface Skill {
+  readonly name: string
+  readonly description?: string
+  /** False: the agent's computer lacks something for it. */
+  readonly available?: boolean
+  readonly enabled?: boolean
+  readonly can_configure?: boolean
+}
+
 export interface SkillsValue {
   readonly can_manage: boolean
   readonly version: string
-  readonly skills: readonly { readonly name: string; readonly enabled?: boolean; readonly can_configure?: boolean }[]
+  readonly skills: readonly Skill[]
+}
+
+export interface RepositoryChoice {
+  readonly id: string
+  readonly name?: string
+  readonly slug?: string
+  readonly available: boolean
 }
 
 export interface RepositoriesValue {
   readonly can_manage: boolean
-  readonly [member: string]: unknown
+  readonly version: string | number
+  /** What the agent may work on. */
+  readonly work_repositories: readonly { readonly repository_id: string }[]
+  /** What was found for a search; without one, some. */
+  readonly repository_choices: readonly RepositoryChoice[]
+  readonly repository_choices_truncated?: boolean
+  readonly repository_choices_error?: string
+  readonly environments?: Readonly<Record<string, unknown>>
 }
 
 export interface ListedRecord {
@@ -115,13 +152,59 @@ export interface ListedRecord {
   readonly [member: string]: unknown
 }
 
+/** A file that an agent saved. */
+export interface LibraryFile {
+  readonly id: string
+  readonly filename: string
+  readonly title?: string
+  readonly content_type: string
+  readonly byte_size: number
+  readonly checksum_sha256?: string
+  readonly created_at: string
+}
+
 export interface LibraryPage extends CursorPage {
-  readonly items: readonly ListedRecord[]
+  readonly items: readonly LibraryFile[]
+}
+
+/** A page that an agent published. */
+export interface PublishedSite {
+  readonly id: string
+  readonly name: string
+  readonly url: string
+  readonly visibility?: 'public' | 'org' | 'private'
+  readonly https?: string
+  readonly deployments_count?: number
+  readonly deployed_at?: string
+}
+
+export interface SitesPage extends CursorPage {
+  readonly items: readonly PublishedSite[]
+}
+
+export interface Routine {
+  readonly id: string
+  readonly name: string
+  /** Built into the agent. */
+  readonly managed: boolean
+  readonly enabled: boolean
+  readonly schedule_label: string
+  readonly description?: string
+  readonly next_run_at?: string
+  readonly last_run_at?: string
+  /** `ok` for a good run. */
+  readonly last_status?: string
+  readonly last_error?: string
+  /** The small model that the routine uses for its own work. */
+  readonly utility_model?: {
+    readonly selected: string | null
+    readonly options: readonly { readonly id: string; readonly label: string }[]
+  }
 }
 
 export interface RoutinesPage {
   readonly can_manage?: boolean
-  readonly routines: readonly ListedRecord[]
+  readonly routines: readonly Routine[]
   readonly next_cursor?: string | null
 }
 
@@ -130,10 +213,63 @@ export interface ItemsPage {
   readonly next_cursor?: string | null
 }
 
+/** A personal plan, as far as an agent may use it. */
+export interface SubscriptionProfile {
+  readonly id: string
+  readonly provider: string
+  readonly label: string
+  readonly email?: string
+  /** Kept for the person's other agents. */
+  readonly saved?: boolean
+  readonly usable?: boolean
+  readonly can_disconnect?: boolean
+}
+
+/** A saved plan, with the agents that answer on it. */
+export interface SubscriptionAccount extends SubscriptionProfile {
+  readonly agents?: readonly { readonly id: string; readonly name: string; readonly organization: string }[]
+}
+
+export interface SubscriptionModel {
+  readonly id: string
+  readonly name: string
+  readonly provider: string
+  readonly reasoning: readonly string[]
+  readonly default_reasoning?: string
+}
+
+export interface SignInStep {
+  readonly id: string
+  readonly title?: string
+  readonly message?: string
+  readonly device_code?: string
+  readonly external_url?: string
+  /** `text`, `select` and `confirm` want an answer. */
+  readonly type?: string
+  readonly sensitive?: boolean
+  readonly options: readonly { readonly label: string; readonly value: string }[]
+}
+
+/** A sign-in to a provider, step by step. */
+export interface SubscriptionLogin {
+  readonly id: string
+  readonly done: boolean
+  readonly status?: string
+  readonly pending: boolean
+  readonly error?: string
+  readonly step?: SignInStep
+}
+
 export interface SubscriptionState {
   readonly available: boolean
+  /** Why not. */
+  readonly reason?: string
+  readonly can_make_private?: boolean
   readonly version: number | string
   readonly sharing_version?: number
+  readonly profiles?: readonly SubscriptionProfile[]
+  readonly models?: readonly SubscriptionModel[]
+  readonly ready_providers?: readonly string[]
   readonly selection_ready?: boolean
   readonly selection?: {
     readonly provider: string
@@ -142,7 +278,7 @@ export interface SubscriptionState {
     readonly reasoning?: string | null
   } | null
   readonly methods?: readonly { readonly id: string }[]
-  readonly [member: string]: unknown
+  readonly login?: SubscriptionLogin | null
 }
 
 /** The change is under way; a `select` may name the profile that the service chose. */

@@ -47,6 +47,11 @@ export function createForgetAgent({
     const keepCreation = async () => {
       if (local.computeViews.collection.has(agentId)) await local.computeViews.save({ id: agentId, choices: null })
     }
+    // Nothing can be opened any more of an agent that was being created, so the next creation starts anew.
+    const resetCreation = async () => {
+      if (local.creationDrafts.collection.get('new')?.createdAgentId !== agentId) return
+      await local.creationDrafts.save({ id: 'new', name: '', operation: null, createdAgentId: null })
+    }
     await Promise.all([
       detail.forget(),
       settings.forget(),
@@ -54,6 +59,7 @@ export function createForgetAgent({
       avatars.forget(agentId),
       clearActivity(agentId),
       keepCreation(),
+      resetCreation(),
       local.browserRecents.remove(agentId),
       local.remoteBrowserTabs.remove(agentId),
       local.activity.remove(agentId),

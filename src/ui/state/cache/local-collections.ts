@@ -174,12 +174,14 @@ interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
 
 export type LocalCollections = { readonly [Name in keyof LocalRowTypes]: LocalRows<LocalRowTypes[Name]> }
 
+/** What the person has written must not vanish because the disk is full. */
+const writtenTables: ReadonlySet<string> = new Set<LocalTable>(['drafts', 'creationDrafts', 'instructionsDrafts'])
+
 export function createLocalCollections(context: CacheContext): LocalCollections {
   const make = <Name extends LocalTable>(name: Name) => {
     const [id, mode] = localTables[name]
     const readRow = localRowReaders[name] as Reader<Rows.Row>
-    // What the person has written must not vanish because the disk is full.
-    return [name, createLocalRows(context, id, mode, readRow, name === 'drafts')]
+    return [name, createLocalRows(context, id, mode, readRow, writtenTables.has(name))]
   }
   return Object.fromEntries((Object.keys(localTables) as LocalTable[]).map(make)) as LocalCollections
 }

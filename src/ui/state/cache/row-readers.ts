@@ -190,7 +190,10 @@ export const localRowReaders = {
       id: text,
       name: or(text, ''),
       operation: orNull(
-        recordOf<Rows.PendingCreation>({ key: filledText, name: text, visibility: text, connectionGrants: ids }, {}),
+        recordOf<Rows.PendingCreation>(
+          { key: filledText, name: text, visibility: text, connectionGrants: ids },
+          { namesakeIds: ids },
+        ),
       ),
       createdAgentId: orNull(text),
     },

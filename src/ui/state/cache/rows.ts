@@ -90,6 +90,8 @@ export interface PendingCreation {
   readonly name: string
   readonly visibility: string
   readonly connectionGrants: readonly string[]
+  /** Other agents that had this name already. */
+  readonly namesakeIds?: readonly string[]
 }
 
 /** The agent that is being created; its `id` is `new`. */

@@ -212,15 +212,19 @@ test('a save that is refused leaves the screen, unless a newer one of the row ha
   await using workspace = await createScriptedWorkspace({})
   const { cache, file } = workspace
   await cache.hydrate()
-  await cache.saveInstructionsDraft('a', 'stored', '1')
-  const texts: (string | undefined)[] = []
-  followRows(cache.instructionsDrafts, () => texts.push(cache.instructionsDrafts.get('a')?.text))
+  await cache.savePanelWidth('inspector', 400)
+  const widths: (number | null | undefined)[] = []
+  followRows(cache.panelWidths, () => widths.push(cache.panelWidths.toArray[0]?.inspector))
   file.before = async () => {
     throw new Error('disk full')
   }
-  const refused = [cache.saveInstructionsDraft('a', 'one', '1'), cache.saveInstructionsDraft('a', 'two', '1')]
+  const refused = [cache.savePanelWidth('inspector', 500), cache.savePanelWidth('inspector', 600)]
   for (const save of refused) await expect(save).rejects.toThrow('disk full')
-  expect(texts).toEqual(['one', 'two', 'stored'])
+  expect(widths).toEqual([500, 600, 400])
+
+  // What a person has written stays.
+  await expect(cache.saveInstructionsDraft('a', 'typed', '1')).rejects.toThrow('disk full')
+  expect(cache.instructionsDrafts.get('a')?.text).toBe('typed')
 })
 
 test('a draft is stored while the rows of other collections are still on their way, and its saves stay in order', async () => {
@@ -357,9 +361,16 @@ test('a list of computers that was read before a change does not undo the change
 })
 
 test('a list that nobody follows is read when it is asked for, and shows what is changed', async () => {
-  const routine = (id: string) => ({ id }) as RoutinesPage['routines'][number]
+  const routine = (id: string): RoutinesPage['routines'][number] => ({
+    id,
+    name: id,
+    managed: false,
+    enabled: true,
+    schedule_label: 'Every night',
+  })
+  const file = { id: 'file', filename: 'refunds.csv', created_at: '2026-05-14T08:00:00Z' }
   await using workspace = await createScriptedWorkspace({
-    'GET /agents/a/orlet/library': () => ({ items: [{ id: 'file' }] }),
+    'GET /agents/a/orlet/library': () => ({ items: [file] }),
     'GET /agents/a/orlet/routines': (query) =>
       query.has('cursor') ? { routines: [routine('more')] } : { routines: [routine('made')], next_cursor: '2' },
     'GET /devices/d/grants': () => ({ grants: [], active_grants: [], agent_choices: [{ id: 'a' }] }),

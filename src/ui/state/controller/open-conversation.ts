@@ -1,6 +1,7 @@
 import { errorText } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import { frameClock } from '#ui/base/common/frame-clock.ts'
+import type { ConversationUsage } from '../api/conversation-usage.ts'
 import { newestForCache } from '../conversation/cached-record.ts'
 import { createConversationClient } from '../conversation/client.ts'
 import { connectConversationStream } from '../conversation/connect-conversation.ts'
@@ -83,7 +84,7 @@ export function createConversationOpener(
 
     const conversation: OpenConversation = {
       client,
-      usage: createUsageStore<JsonObject>((signal) =>
+      usage: createUsageStore<ConversationUsage>((signal) =>
         api.conversations.usage({ organizationId, agentId, conversationId, signal }),
       ),
       signal: closing.signal,

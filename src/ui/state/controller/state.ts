@@ -1,8 +1,8 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
-import type { JsonObject } from '#shared/checks.ts'
 import type { Clock } from '#shared/clock.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '../api/api-client.ts'
+import type { ConversationUsage } from '../api/conversation-usage.ts'
 import type { DraftRecord } from '../cache/rows.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import type { ConversationClient } from '../conversation/types.ts'
@@ -43,7 +43,7 @@ export interface AcceptedInput {
 /** What lives and ends with the conversation on the screen. */
 export interface OpenConversation {
   readonly client: ConversationClient
-  readonly usage: UsageStore<JsonObject>
+  readonly usage: UsageStore<ConversationUsage>
   /** Aborted when the conversation closes. */
   readonly signal: AbortSignal
   /** When the event stream last showed life; 0 while it is not live. */

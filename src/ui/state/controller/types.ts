@@ -1,8 +1,8 @@
 import type { SessionStatus } from '#bridge/records.ts'
 import type { Clock } from '#shared/clock.ts'
-import type { JsonObject } from '#shared/checks.ts'
 import type { Attachment } from '../api/attachments.ts'
 import type { ComposerSuggestion, VoiceSession } from '../api/clients/inputs.ts'
+import type { ConversationUsage } from '../api/conversation-usage.ts'
 import type { AgentsPage, Me } from '../api/records.ts'
 import type { CachePersistence, WorkspaceCache } from '../cache/types.ts'
 import type { ConversationClient, ConversationView } from '../conversation/types.ts'
@@ -63,7 +63,7 @@ export interface WorkspaceSnapshot extends ComposerValues {
   readonly planRejection: PlanRejection | null
   readonly loadingOlder: boolean
   readonly olderError: string | null
-  readonly usage: UsageState<JsonObject> | null
+  readonly usage: UsageState<ConversationUsage> | null
   readonly deletionCleanupPending: boolean
   readonly deletionCleanupError: string | null
   readonly creating: boolean

@@ -1,8 +1,9 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { listOf, object, orFalse, recordOf } from '#shared/readers.ts'
-import { agentDetail, itemsPage, listedRecord } from '../record-readers.ts'
-import type { AgentDetail, ListedRecord } from '../records.ts'
+import { recordOf } from '#shared/readers.ts'
+import { agentDetail } from '../record-readers.ts'
+import type { AgentDetail } from '../records.ts'
 import { type AgentCall, type ApiRequest, idempotent, type OrganizationCall } from '../request.ts'
+import { managerChoices, sharingReview, writePermissions } from '../sharing-records.ts'
 
 /** An account that the agent may go on using. */
 export interface KeptConnection {
@@ -19,14 +20,6 @@ export interface SharingCall extends AgentCall {
 }
 
 const agentAnswer = recordOf<{ readonly agent: AgentDetail }>({ agent: agentDetail }, {})
-const shareReview = recordOf<{ readonly accounts: readonly JsonObject[]; readonly team_accounts_only: boolean }>(
-  { accounts: listOf(object), team_accounts_only: orFalse },
-  {},
-)
-const managerChoices = recordOf<{ readonly items: readonly ListedRecord[]; readonly has_more: boolean }>(
-  { items: listOf(listedRecord), has_more: orFalse },
-  {},
-)
 
 export function createAgentsApi(request: ApiRequest) {
   return {
@@ -58,7 +51,7 @@ export function createAgentsApi(request: ApiRequest) {
       return (await request('PATCH /agents/{agentId}/sharing', call, agentAnswer, { body })).agent
     },
 
-    shareReview: (call: AgentCall) => request('GET /agents/{agentId}/sharing/review', call, shareReview),
+    shareReview: (call: AgentCall) => request('GET /agents/{agentId}/sharing/review', call, sharingReview),
 
     async addManager({ userId, ...call }: AgentCall & { readonly userId: string }) {
       const body = { user_id: userId }
@@ -72,7 +65,7 @@ export function createAgentsApi(request: ApiRequest) {
       request('GET /agents/{agentId}/manager_choices', call, managerChoices, { query: { q: search || undefined } }),
 
     writePermissions: async (call: AgentCall) =>
-      (await request('GET /agents/{agentId}/write_permissions', call, itemsPage)).items,
+      (await request('GET /agents/{agentId}/write_permissions', call, writePermissions)).items,
 
     revokeWritePermission: (call: AgentCall & { readonly permissionId: string }) =>
       request.done('DELETE /agents/{agentId}/write_permissions/{permissionId}', call),

@@ -16,7 +16,9 @@ import {
 import { unreadableAnswer } from '#shared/service-call.ts'
 import { checkCard, loadCardCheckFor } from '../card-check.ts'
 import { conversationRecord } from '../conversation-record.ts'
+import { conversationUsage } from '../conversation-usage.ts'
 import { type AgentCall, type ApiRequest, type ConversationCall, idempotent, type PageCall } from '../request.ts'
+import { runUsage, type UsageWindow } from '../run-usage.ts'
 
 /** A call on behalf of a person who need not be the one that is signed in. */
 interface RequesterCall extends AgentCall {
@@ -293,10 +295,10 @@ export function createInputsApi(request: ApiRequest) {
 
     missionControlCard: (call: ConversationCall) => request(`GET ${base}/mission_control_card`, call, object, of(call)),
 
-    usage: (call: ConversationCall) => request(`GET ${base}/usage`, call, object, of(call)),
+    usage: (call: ConversationCall) => request(`GET ${base}/usage`, call, conversationUsage, of(call)),
 
-    runUsage: ({ window, ...call }: AgentCall & { readonly window: string }) =>
-      request(`GET ${base}/run_usage`, call, object, { query: { window } }),
+    runUsage: ({ window, ...call }: AgentCall & { readonly window: UsageWindow }) =>
+      request(`GET ${base}/run_usage`, call, runUsage, { query: { window } }),
 
     debug: (call: ConversationCall) => request(`GET ${base}/debug`, call, object, of(call)),
 

@@ -3,6 +3,7 @@ import type { JsonObject } from '#shared/checks.ts'
 import { filledText, object, parseJson, recordOf, text } from '#shared/readers.ts'
 import { servicePath } from '#shared/service-call.ts'
 import { bridgedCall, type RequestBridge } from '../bridge-transport.ts'
+import { relayPage } from '../relay-page.ts'
 import type { AgentCall, ApiRequest, Call } from '../request.ts'
 
 export interface RelayOwner {
@@ -58,6 +59,6 @@ export function createRelayApi(request: ApiRequest, bridge: RequestBridge) {
       query,
       ...call
     }: AgentCall & { readonly query: Readonly<Record<string, string | null | undefined>> }) =>
-      request(`GET ${base}/inspection`, call, object, { query }),
+      request(`GET ${base}/inspection`, call, relayPage, { query }),
   }
 }

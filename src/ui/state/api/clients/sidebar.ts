@@ -1,18 +1,21 @@
 import { assertApiOk } from '#shared/api-error.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { inlineImageAccept, isNotInlineImage, isNotVideo, mediaType, videoAccept } from '#shared/inline-media.ts'
-import { anything, listOf, object, type Reader, recordOf } from '#shared/readers.ts'
+import { anything, flag, listOf, object, type Reader, recordOf } from '#shared/readers.ts'
 import type { ServiceMethod } from '#shared/service-call.ts'
 import { contentDispositionFilename, readInlineImageChunks } from '../attachments.ts'
+import { environmentSettings, runtimeSettings } from '../computer-records.ts'
 import {
   agentSettings,
   itemsPage,
   libraryPage,
+  routine,
   routinesPage,
+  sitesPage,
   skillsValue,
   subscriptionState,
 } from '../record-readers.ts'
-import type { PendingSubscriptionChange, SubscriptionAction, SubscriptionState } from '../records.ts'
+import type { PendingSubscriptionChange, Routine, SubscriptionAction, SubscriptionState } from '../records.ts'
 import type { AgentCall, ApiRequest, PageCall } from '../request.ts'
 
 type ArtifactCall = AgentCall & { readonly artifactId: string }
@@ -23,6 +26,11 @@ const subscriptionModels = recordOf<{ readonly models: readonly JsonObject[] }>(
 
 const subscriptionChange: Reader<SubscriptionState | PendingSubscriptionChange> = (value) =>
   isObject(value) && 'pending' in value ? (value as unknown as PendingSubscriptionChange) : subscriptionState(value)
+
+const routineAnswer = recordOf<{ readonly routine: Routine; readonly can_manage?: boolean }>(
+  { routine },
+  { can_manage: flag },
+)
 
 /** The data of an agent's settings panel. */
 export function createSidebarApi(request: ApiRequest) {
@@ -58,11 +66,11 @@ export function createSidebarApi(request: ApiRequest) {
   }
 
   return {
-    runtime: reads('runtime', object),
-    updateRuntime: changes('PATCH', 'runtime', object),
-    resetRuntime: changes('POST', 'runtime/reset', object),
-    environment: reads('environment', object),
-    updateEnvironment: changes('PATCH', 'environment', object),
+    runtime: reads('runtime', runtimeSettings),
+    updateRuntime: changes('PATCH', 'runtime', runtimeSettings),
+    resetRuntime: changes('POST', 'runtime/reset', runtimeSettings),
+    environment: reads('environment', environmentSettings),
+    updateEnvironment: changes('PATCH', 'environment', environmentSettings),
 
     subscriptions: ({ refreshProvider, ...call }: AgentCall & { readonly refreshProvider?: string | undefined }) =>
       request(`GET ${base}/subscriptions`, call, subscriptionState, { query: { refresh_provider: refreshProvider } }),
@@ -85,13 +93,13 @@ export function createSidebarApi(request: ApiRequest) {
       change,
       ...call
     }: AgentCall & { readonly routineId: string; readonly change: boolean | JsonObject }) =>
-      request(`POST ${base}/routines/{routineId}`, call, anything, {
+      request(`POST ${base}/routines/{routineId}`, call, routineAnswer, {
         body: typeof change === 'boolean' ? { enabled: change } : change,
       }),
 
     library: pages('library', libraryPage),
     pullRequests: pages('pull_requests', itemsPage),
-    sites: pages('sites', libraryPage),
+    sites: pages('sites', sitesPage),
 
     download: (call: ArtifactCall) => request.blob(downloadRoute, call),
 

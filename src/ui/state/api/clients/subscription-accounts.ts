@@ -1,15 +1,18 @@
 import type { JsonObject } from '#shared/checks.ts'
 import { anything, listOf, recordOf } from '#shared/readers.ts'
-import { listedRecord, subscriptionState } from '../record-readers.ts'
-import type { ListedRecord, SubscriptionAction } from '../records.ts'
+import { listedRecord, subscriptionAccount, subscriptionState } from '../record-readers.ts'
+import type { ListedRecord, SubscriptionAccount, SubscriptionAction } from '../records.ts'
 import type { ApiRequest, Call } from '../request.ts'
 
 interface AccountsAnswer {
-  readonly accounts: readonly ListedRecord[]
+  readonly accounts: readonly SubscriptionAccount[]
   readonly connection_agent?: ListedRecord | null
 }
 
-const accountsAnswer = recordOf<AccountsAnswer>({ accounts: listOf(listedRecord) }, { connection_agent: listedRecord })
+const accountsAnswer = recordOf<AccountsAnswer>(
+  { accounts: listOf(subscriptionAccount) },
+  { connection_agent: listedRecord },
+)
 
 /** What may pass on the connection that only signs in to a provider. */
 export function checkProviderSignInAction(action: SubscriptionAction): JsonObject {
@@ -35,7 +38,7 @@ export function createSubscriptionAccountsApi(request: ApiRequest) {
       }),
 
     rename: ({ label, ...call }: Call & { readonly accountId: string; readonly label: string }) =>
-      request(`PATCH ${base}/{accountId}`, call, listedRecord, { body: { label } }),
+      request(`PATCH ${base}/{accountId}`, call, anything, { body: { label } }),
 
     remove: (call: Call & { readonly accountId: string }) => request(`DELETE ${base}/{accountId}`, call, anything),
 
