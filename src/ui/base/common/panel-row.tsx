@@ -65,7 +65,7 @@ export function PanelRow({
       selected={selected}
       disabled={disabled}
       title={
-        <span title={preview ? undefined : fullTitle} className={icon ? undefined : 'text-ui-md'}>
+        <span title={preview ? undefined : fullTitle} className={icon ? 'text-ui-md font-normal' : 'text-ui-md'}>
           {title}
         </span>
       }

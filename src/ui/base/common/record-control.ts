@@ -1,0 +1,101 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { errorText, type FieldErrors, isAccessLost, TavApiError } from '#shared/api-error.ts'
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+
+export interface RecordState<T> {
+  readonly data: T | null
+  readonly loading: boolean
+  /** A change is being saved. */
+  readonly pending: boolean
+  readonly error: string | null
+  /** What the service said of the fields of a change that it refused. */
+  readonly fieldErrors: FieldErrors | null
+}
+
+/** Gets what is shown so far, so that a further page can be joined to it. */
+export type ReadRecord<T> = (signal: AbortSignal, shown: T | null) => Promise<T>
+
+export interface RecordControl<T> extends ReadableStore<RecordState<T>> {
+  /** Only the latest read counts. Refused while a change is being saved. */
+  load(read?: ReadRecord<T>): Promise<boolean>
+  /** One change at a time. `write` gives the record as it is afterwards. */
+  save(write: (signal: AbortSignal, current: T) => Promise<T>, failure?: string): Promise<boolean>
+  replace(data: T | null): void
+  /** Ends what is under way; nothing of it shows any more. */
+  close(): void
+}
+
+/** One record of the service that a view reads and changes. What is typed into its forms does not belong here. */
+export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string): RecordControl<T> {
+  const store = createSnapshotStore<RecordState<T>>({
+    data: null,
+    loading: false,
+    pending: false,
+    error: null,
+    fieldErrors: null,
+  })
+  const set = (change: Partial<RecordState<T>>) => store.set({ ...store.getSnapshot(), ...change })
+  let reading = new AbortController()
+  let writing = new AbortController()
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    replace: (data) => set({ data }),
+
+    async load(readNow = read) {
+      if (store.getSnapshot().pending) return false
+      reading.abort()
+      const { signal } = (reading = new AbortController())
+      set({ loading: true, error: null, fieldErrors: null })
+      try {
+        const data = await readNow(signal, store.getSnapshot().data)
+        if (signal.aborted) return false
+        set({ data, loading: false })
+        return true
+      } catch (error) {
+        if (signal.aborted) return false
+        set({ loading: false, error: errorText(error, loadFailure), ...(isAccessLost(error) && { data: null }) })
+        return false
+      }
+    },
+
+    async save(write, failure = 'Could not save. Refresh and try again.') {
+      const { data, pending } = store.getSnapshot()
+      if (data === null || pending) return false
+      reading.abort()
+      const { signal } = (writing = new AbortController())
+      set({ pending: true, loading: false, error: null, fieldErrors: null })
+      try {
+        const saved = await write(signal, data)
+        if (signal.aborted) return false
+        set({ data: saved, pending: false })
+        return true
+      } catch (error) {
+        if (signal.aborted) return false
+        const fieldErrors = error instanceof TavApiError ? error.errors : null
+        set({ pending: false, error: errorText(error, failure), fieldErrors })
+        return false
+      }
+    },
+
+    close() {
+      reading.abort()
+      writing.abort()
+      set({ loading: false, pending: false })
+    },
+  }
+}
+
+/** A record that is read when the view opens. `read` and `loadFailure` are those of the first render. */
+export function useRecordControl<T>(
+  read: ReadRecord<T>,
+  loadFailure: string,
+): RecordState<T> & { readonly control: RecordControl<T> } {
+  const [control] = useState(() => createRecordControl(read, loadFailure))
+  useEffect(() => {
+    void control.load()
+    return control.close
+  }, [control])
+  return { ...useSyncExternalStore(control.subscribe, control.getSnapshot), control }
+}
