@@ -177,6 +177,7 @@ test.each([
   ['GET', `${agents}/agent_a/orlet/threads`, 30_000],
   ['PUT', `${agents}/agent_a/orlet/attachments/1/parts/12`, 180_000],
   ['PATCH', `${agents}/agent_a/brannek/runtime`, 130_000],
+  ['GET', `${agents}/agent_a/orlet/library/file_1/download`, 180_000],
 ])('%s %s may take %i ms', (method, path, limit) => {
   expect(apiRequestTimeoutMs(method, path)).toBe(limit)
 })

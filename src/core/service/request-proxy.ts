@@ -69,11 +69,12 @@ export function forwardedRequestHeaders(request: BridgedRequest): Record<string,
 }
 
 const agentPath = '^/api/v1/organizations/[^/]+/agents/[^/]+'
-/** What an agent's machine does while the caller waits takes longer than the service's own answers. */
+/** Large files, and what an agent's machine does while the caller waits, take longer than other answers. */
 const slowRequests: readonly (readonly [method: string, path: RegExp, seconds: number])[] = [
   ['POST', new RegExp(`${agentPath}/(?:orlet|brannek)/threads$`), 250],
   ['PUT', new RegExp(`${agentPath}/orlet/attachments/[^/]+/parts/[0-9]+$`), 180],
   ['PATCH', new RegExp(`${agentPath}/(?:orlet|brannek)/runtime$`), 130],
+  ['GET', new RegExp(`${agentPath}/orlet/library/[^/]+/download$`), 180],
 ]
 
 export function apiRequestTimeoutMs(method: string, path: string): number {
