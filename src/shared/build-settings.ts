@@ -8,6 +8,8 @@ export const buildSettings = {
   agentSitesDomain: 'sites.quillmar.example',
   /** The provider of voice calls and dictation, unless `QUILLMAR_VOICE_ORIGIN` names another origin. */
   voiceOrigin: 'https://api.openai.com',
+  /** Where people make the key with which they connect a Mac of their own account. */
+  macKeyPage: 'https://app.quillmar.example/help/mac-keys',
   /** The host of the update feed, the archives and the installers. */
   downloadOrigin: 'https://download.quillmar.example',
   /** Reverse-domain prefix of the bundle identifiers. */

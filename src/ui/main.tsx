@@ -1,3 +1,4 @@
+import { lazy } from 'react'
 import { createRoot } from 'react-dom/client'
 import './styles.css'
 import { appearanceApplier } from '#ui/base/appearance/page-appearance.ts'
@@ -7,6 +8,7 @@ import { crashMark } from './early.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { TooltipProvider } from '#ui/base/kit/tooltip-provider.tsx'
 import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
+import type { SettingsDialogs } from '#ui/base/shell/settings-dialogs.ts'
 import { windowIconFor } from './window-icon.ts'
 
 const container = document.getElementById('root')
@@ -19,6 +21,12 @@ if (globalThis.quillmar) {
   document.querySelector<HTMLLinkElement>('link[rel=icon]')!.href = windowIconFor(channel)
 }
 
+const dialogs: SettingsDialogs = {
+  subscriptions: lazy(async () => ({
+    default: (await import('#ui/agent/models/plans/subscriptions-dialog.tsx')).SubscriptionsDialog,
+  })),
+}
+
 const root = createRoot(container)
 root.render(
   <ErrorBoundary
@@ -28,7 +36,7 @@ root.render(
     actions={(retry) => <SignOutButton onSignedOut={retry} />}
   >
     <TooltipProvider>
-      <DesktopWindowShell>
+      <DesktopWindowShell dialogs={dialogs}>
         <DesktopApp />
       </DesktopWindowShell>
     </TooltipProvider>

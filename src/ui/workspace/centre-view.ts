@@ -1,3 +1,4 @@
+import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 
 export type CentreView = 'mission-control' | 'apps' | 'store' | 'creation' | 'local-agent' | 'conversation'
@@ -23,9 +24,6 @@ export type ConversationContent =
   | 'first-agent'
   | 'loading'
   | 'choose'
-
-const canCreateAgents = ({ page }: WorkspaceSnapshot): boolean =>
-  page?.creation_enabled === true && (page.runtime_versions?.includes('v2') ?? false)
 
 /** What stands below the header of the conversation. */
 export function conversationContentOf(snapshot: WorkspaceSnapshot): ConversationContent {

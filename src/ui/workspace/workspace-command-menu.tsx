@@ -3,11 +3,15 @@ import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
 import { useEarlyLetters } from './command-menu/early-letters.ts'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
+import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 
 const useCommandMenu = lateCode(() => import('./command-menu/command-menu.tsx'))
@@ -29,6 +33,9 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const agents = useMemo(() => roster.map(({ agent }) => agent), [roster])
   const menu = useCommandMenu(props.open)
   const initialQuery = useEarlyLetters(props.open, menu !== null, props.onOpenChange)
+  const canCreate = useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))
+  const sidePanel = useSidePanel()
+  const panelState = useSidePanelView()
   if (!menu) return null
 
   return (
@@ -39,16 +46,22 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
       selectedAgent={selectedAgent}
       conversationId={conversationId}
       threads={threads}
+      isSidePanelOpen={panelState?.open}
+      hasSideView={hasSideView}
       platform={pageBridge.appInfo?.platform}
       commands={{
         openAgent: (agentId) => showConversation(workspace, agentId),
         openThread: (threadId) => selectedAgent && showConversation(workspace, selectedAgent.id, threadId),
         toggleSidebar,
         openSettings,
+        ...(canCreate && { newOrlet: () => workspace.showCreation() }),
+        ...(panelState && { showSideView: sidePanel.openView, closeSidePanel: sidePanel.close }),
       }}
     />
   )
 }
+
+const hasSideView = (view: InspectorViewKey) => panelViews[view] !== undefined
 
 const noThreads: readonly AgentThread[] = []
 

@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense } from 'react'
+import { type ReactNode, Suspense, useState } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
@@ -48,8 +48,11 @@ const LoadingView = () => (
 /** Gives a view of Setup the way back to the list that it was opened from. */
 function SetupFrame({ view, children }: { view: InspectorViewKey; children: ReactNode }) {
   const { agent, showView } = usePanelHost()
+  const [hasReturned, setHasReturned] = useState(false)
+  if (view === 'setup') return <div className={hasReturned ? setupViewTransitions.back : undefined}>{children}</div>
   if (!isSetupView(view)) return children
   const back = () => {
+    setHasReturned(true)
     showView('setup')
     focusSetupRow(agent.id, view)
   }

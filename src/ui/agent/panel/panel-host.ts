@@ -10,6 +10,7 @@ export interface PanelHost {
   readonly agent: AgentSummary
   /** The conversation that is open beside the panel. */
   readonly conversationId: string
+  hasView(view: InspectorViewKey): boolean
   showView(view: InspectorViewKey): void
   close(): void
   /** Opens the conversation in the centre and gives it the focus. */

@@ -45,13 +45,13 @@ export interface SetupSectionListProps {
 
 export function SetupSectionList({ id, rows, returned = false, onOpen, children }: SetupSectionListProps) {
   return (
-    <div className={mergeClassNames('flex flex-col gap-2.5', setupViewTransitions[returned ? 'back' : 'fade'])}>
+    <div className={mergeClassNames('@container flex flex-col', setupViewTransitions[returned ? 'back' : 'fade'])}>
       {setupSections.map(({ title, views }) => {
         const offered = views.filter((view) => rows[view])
         if (offered.length === 0) return null
         return (
           <section key={title} aria-label={title}>
-            <Text as="h3" size="sm" tone="muted" className="px-2 pt-1 pb-1.5">
+            <Text as="h3" size="sm" tone="subtle" className="px-2 pt-3 pb-1">
               {title}
             </Text>
             {offered.map((view) => (
@@ -93,7 +93,15 @@ function SetupRow({ id, view, row, onOpen }: { id: string; view: SetupView; row:
             )
           )}
           {row.state && (
-            <Text as="span" size="sm" tone="muted" truncate dir="auto" title={row.state} className="max-w-48">
+            <Text
+              as="span"
+              size="sm"
+              tone="muted"
+              truncate
+              dir="auto"
+              title={row.state}
+              className="max-w-[calc(100cqi-12.5rem)]"
+            >
               {row.state}
             </Text>
           )}

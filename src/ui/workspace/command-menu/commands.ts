@@ -56,7 +56,9 @@ export interface CommandMenuInputs {
   readonly conversationId: string
   /** Those of the selected agent. */
   readonly threads: readonly AgentThread[]
-  readonly isSidePanelOpen?: boolean
+  readonly isSidePanelOpen?: boolean | undefined
+  /** Whether the side panel has the view; by default it has all. */
+  readonly hasSideView?: ((view: InspectorViewKey) => boolean) | undefined
   readonly isSidebarCollapsed: boolean
   readonly platform: string | undefined
   readonly commands: WorkspaceCommands
@@ -190,10 +192,11 @@ const actionOffers = ({ isSidebarCollapsed, platform, commands }: CommandMenuInp
   },
 ]
 
-function sidePanelOffers({ isSidePanelOpen, commands }: CommandMenuInputs): Offer[] {
+function sidePanelOffers({ isSidePanelOpen, hasSideView = () => true, commands }: CommandMenuInputs): Offer[] {
   const { showSideView, closeSidePanel } = commands
   if (!showSideView) return []
-  const views = sidePanelCommands.map(({ view, label, icon, keywords }): Offer => ({
+  const existing = sidePanelCommands.filter(({ view }) => hasSideView(view))
+  const views = existing.map(({ view, label, icon, keywords }): Offer => ({
     id: `side:${view}`,
     label,
     icon,

@@ -1,5 +1,7 @@
 import { type Ref, useMemo, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
+import { ConversationModelPicker } from '#ui/agent/models/conversation-model-picker.tsx'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { MessageComposer, type MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
@@ -7,6 +9,7 @@ import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
@@ -35,6 +38,13 @@ export function ConversationComposerHost({ ref, callTrigger }: ConversationCompo
   )
 }
 
+/** They open a view of the side panel. */
+const sidePanelButtons = [
+  { view: 'skills', icon: iconRegistry.MagicWand, label: 'Skills' },
+  { view: 'apps', icon: iconRegistry.PlugSocket, label: 'Apps' },
+  { view: 'setup', icon: iconRegistry.SlidersHorizontal, label: 'Setup' },
+] as const
+
 const canSend = ({ conversation }: WorkspaceSnapshot) => conversation?.canSend ?? false
 
 /** While a message is on its way, the next one can be written. */
@@ -58,6 +68,7 @@ function AgentComposer({
   const { workspace, api } = useWorkspace()
   const agent = useSelectedAgent()
   const agentName = agent?.name ?? ''
+  const sidePanel = useSidePanel()
   const requesterUserId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : undefined))
   const held = useComposerState((snapshot) => snapshot.held)
   const text = useComposerState((snapshot) => snapshot.text)
@@ -105,13 +116,27 @@ function AgentComposer({
         triggerVariant: 'ghost',
       }}
       renderControls={(chooseFiles, locked) => (
-        <IconButton
-          icon={iconRegistry.Paperclip}
-          label="Add files"
-          size="compact"
-          disabled={locked}
-          onClick={chooseFiles}
-        />
+        <>
+          <IconButton
+            icon={iconRegistry.Paperclip}
+            label="Add files"
+            size="compact"
+            disabled={locked}
+            onClick={chooseFiles}
+          />
+          {sidePanelButtons
+            .filter(({ view }) => panelViews[view])
+            .map(({ view, icon, label }) => (
+              <IconButton
+                key={view}
+                icon={icon}
+                label={label}
+                size="compact"
+                onClick={() => sidePanel.openView(view)}
+              />
+            ))}
+          <ConversationModelPicker organizationId={organizationId} agentId={agentId} disabled={locked} />
+        </>
       )}
       notice={
         refusal && (

@@ -1,4 +1,5 @@
 import { useState, useSyncExternalStore } from 'react'
+import { PlanRejectionNotice } from '#ui/agent/models/plan-rejection-notice.tsx'
 import { describeReplyError } from '#ui/state/controller/reply-error.ts'
 import { conversationScopeKey } from '../scope.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -26,10 +27,12 @@ export function ConversationNotices() {
 function ConversationError() {
   const { workspace } = useWorkspace()
   const error = useShell(conversationError)
+  const planRejection = useShell((snapshot) => snapshot.planRejection)
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
   const [dismissed, setDismissed] = useState<string | null>(null)
   if (error !== dismissed && dismissed !== null) setDismissed(null)
   if (error === null || error === dismissed) return null
+  if (planRejection?.error === error) return <PlanRejectionNotice rejection={planRejection} />
 
   const { message, retry } = describeReplyError(error)
   const reopen = () => {

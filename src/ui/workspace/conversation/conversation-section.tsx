@@ -3,6 +3,7 @@ import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conversation.tsx'
@@ -114,6 +115,7 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
 }
 
 function Content() {
+  const { workspace } = useWorkspace()
   const content = useShell(conversationContentOf)
   const agent = useSelectedAgent()
   switch (content) {
@@ -138,6 +140,11 @@ function Content() {
           media={<AgentAvatar agent={unborn} unlit className="size-14" />}
           title="Create your first Orlet"
           description="Orlets are always-on agents that work for you and your team."
+          actions={
+            <Button variant="primary" onClick={() => workspace.showCreation()}>
+              Light your first Orlet
+            </Button>
+          }
         />
       )
     case 'loading':

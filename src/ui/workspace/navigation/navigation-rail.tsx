@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { conversationKey } from '#shared/keys.ts'
+import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
@@ -52,6 +53,8 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         goBack={workspace.goBack}
         goForward={workspace.goForward}
         titleBarSlot={titleBarSlot}
+        create={() => workspace.showCreation()}
+        canCreate={useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))}
       />
       <ScrollArea
         thumb="wide"

@@ -1,13 +1,17 @@
 import { useMemo } from 'react'
 import { isConflict } from '#shared/api-error.ts'
+import { mainConversation } from '#shared/keys.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
+import { centreViewOf } from '../centre-view.ts'
+import { useSidePanel } from '../side-panel/side-panel-context.ts'
 
 const agentChanged = 'This agent changed. Try again.'
 
 /** What the menu of an agent in the roster does. Each may reject with the sentence that the roster shows. */
 export function useRosterActions() {
   const { workspace, api } = useWorkspace()
+  const sidePanel = useSidePanel()
   return useMemo(() => {
     return {
       async rename(agentId: string, name: string, version: number): Promise<void> {
@@ -19,6 +23,13 @@ export function useRosterActions() {
           // After a refusal too: the person then tries again on the agent as it is now.
           await data.agents.utils.refetch()
         }
+      },
+      openSettings(agentId: string): void {
+        const { page, conversationId } = workspace.getShellSnapshot()
+        const isOpen = page?.selected_agent?.id === agentId && conversationId === mainConversation
+        if (!isOpen || centreViewOf(workspace.getShellSnapshot()) !== 'conversation')
+          void workspace.selectAgent(agentId)
+        sidePanel.openView('setup', agentId)
       },
       async copyLink(agentId: string): Promise<void> {
         if (!pageBridge.copyAgentLink) throw new Error('Links can’t be copied here.')
@@ -37,5 +48,5 @@ export function useRosterActions() {
         }
       },
     }
-  }, [workspace, api])
+  }, [workspace, api, sidePanel])
 }

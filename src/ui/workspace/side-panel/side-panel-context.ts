@@ -1,5 +1,4 @@
 import { createContext, use } from 'react'
-import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import { sidePanelKey } from '../scope.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { useSidePanelState } from './memory.ts'
@@ -15,11 +14,9 @@ export function useSidePanel(): SidePanel {
   return panel
 }
 
-const hasViews = Object.keys(panelViews).length > 0
-
 /** Null while no agent has a panel to show. */
 export function useSidePanelView() {
   const state = useSidePanelState(useShell((snapshot) => sidePanelKey(snapshot)))
   const canShow = useShell(canShowSidePanel)
-  return canShow && hasViews ? state : null
+  return canShow ? state : null
 }

@@ -1,9 +1,13 @@
 import { lazy, Suspense, useEffect, useMemo, useSyncExternalStore } from 'react'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
+import { panelViews, preparePanelViews } from '#ui/agent/panel/panel-views.ts'
+import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { focusComposer } from '../conversation/composer-focus.ts'
+import { focusWhenReady } from '../conversation/focus-when-ready.ts'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { openLink } from '../conversation/failures.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
@@ -11,9 +15,15 @@ import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
 
-const AgentInspector = lazy(async () => ({
+const loadInspector = async () => ({
   default: (await import('#ui/agent/panel/agent-inspector.tsx')).AgentInspector,
-}))
+})
+const AgentInspector = lazy(loadInspector)
+
+async function prepareInspector(signal: AbortSignal): Promise<void> {
+  await preparePanelViews(signal, ['setup'])
+  if (!signal.aborted) await loadInspector().catch(() => undefined)
+}
 
 const narrowWindow = '(max-width: 999px)'
 
@@ -30,6 +40,13 @@ export function SidePanelPane() {
   const state = useSidePanelView()
   const data = useShell((snapshot) => snapshot.data)
   const isAlone = useMediaQuery(narrowWindow)
+  const hasConversation = useShell(({ conversation }) => conversation !== null)
+  useEffect(() => {
+    if (!hasConversation) return
+    const end = new AbortController()
+    void prepareInspector(end.signal)
+    return () => end.abort()
+  }, [hasConversation])
   if (!state?.open) return null
   return (
     <>
@@ -58,28 +75,30 @@ function useConversationObscured() {
 
 function Pane() {
   useConversationObscured()
+  useEffect(() => {
+    const end = new AbortController()
+    void preparePanelViews(end.signal)
+    return () => end.abort()
+  }, [])
   const panel = useSidePanel()
   const state = useSidePanelView()
   const remembered = useSyncExternalStore(panel.remembered.subscribe, panel.remembered.getSnapshot)
   const host = useHost()
   if (!state || !host) return null
-  const close = () => {
-    panel.close()
-    document.querySelector<HTMLElement>(`[aria-controls="${paneElementIds.inspector}"]`)?.focus()
-  }
   return (
     <aside
+      ref={keepFocusInside}
       id={paneElementIds.inspector}
       tabIndex={-1}
       aria-labelledby={`agent-inspector-title-${host.agent.id}`}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.defaultPrevented || isField(event.target as Element)) return
         event.stopPropagation()
-        close()
+        host.close()
       }}
       className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col max-[999px]:w-auto max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
-      <ErrorBoundary onClose={close}>
+      <ErrorBoundary onClose={host.close}>
         <PanelHostProvider value={host}>
           <Suspense>
             <AgentInspector view={state.tab} remembered={remembered} />
@@ -104,8 +123,14 @@ function useHost() {
       organizationId,
       agent,
       conversationId,
+      hasView: (view: InspectorViewKey) => panelViews[view] !== undefined,
       showView: panel.showView,
-      close: panel.close,
+      close() {
+        panel.close()
+        // In a narrow window its button comes back only with the conversation.
+        const opener = `[aria-controls="${paneElementIds.inspector}"]`
+        focusWhenReady(document.activeElement ?? document.body, () => document.querySelector<HTMLElement>(opener))
+      },
       openConversation(id: string) {
         if (isNarrowWindow()) panel.close()
         showConversation(workspace, agent.id, id)

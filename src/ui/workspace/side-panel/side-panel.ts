@@ -1,6 +1,8 @@
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { inspectorGroupOf, type InspectorViewKey, type RememberedViews } from '#ui/agent/panel/views.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import { paneElementIds } from '../chrome/pane-limits.ts'
+import { focusWhenReady } from '../conversation/focus-when-ready.ts'
 import { sidePanelKey } from '../scope.ts'
 import { closedPanel, type SidePanelState, type SidePanelStore } from './memory.ts'
 
@@ -13,6 +15,8 @@ export interface SidePanel {
   close(): void
   /** Chooses the view, whether or not the panel is open. */
   showView(view: InspectorViewKey, agentId?: string): void
+  /** Opens the panel on this view, and takes the person there. */
+  openView(view: InspectorViewKey, agentId?: string): void
 }
 
 /** Whether there is an agent and room for its panel: no large screen covers the conversation. */
@@ -39,13 +43,25 @@ export function createSidePanel(
     if (key) store.remember(key, change, closedPanel)
   }
 
+  const showView: SidePanel['showView'] = (tab, agentId) => {
+    remember({ tab }, agentId)
+    remembered.set({ ...remembered.getSnapshot(), [inspectorGroupOf(tab)]: tab })
+  }
+
   return {
     remembered,
     open: (agentId) => remember({ open: true }, agentId),
     close: () => remember({ open: false }),
-    showView(tab, agentId) {
-      remember({ tab }, agentId)
-      remembered.set({ ...remembered.getSnapshot(), [inspectorGroupOf(tab)]: tab })
+    showView,
+    openView(view, agentId) {
+      showView(view, agentId)
+      remember({ open: true }, agentId)
+      const opener = document.activeElement ?? document.body
+      // A view that gives the focus to something of its own keeps it.
+      focusWhenReady(opener, () => {
+        const panel = document.getElementById(paneElementIds.inspector)
+        return panel?.contains(document.activeElement) ? (document.activeElement as HTMLElement) : panel
+      })
     },
   }
 }

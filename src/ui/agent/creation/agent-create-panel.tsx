@@ -1,0 +1,190 @@
+import { type FormEvent, useId, useSyncExternalStore } from 'react'
+import { isBlank } from '#shared/checks.ts'
+import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { Callout } from '#ui/base/kit/callout.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Field } from '#ui/base/kit/field.tsx'
+import { X } from '#ui/base/kit/icons/registry.ts'
+import { Input } from '#ui/base/kit/input.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
+import { useRoster } from '#ui/state/cache/use-collection.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { canCreateAgents } from './can-create.ts'
+import { type Audience, type CreationState, type CreationStore, creationStoreOf } from './creation-store.ts'
+import { IntegrationChoice } from './integration-choice.tsx'
+
+/** Stands for the agent that is not there yet. */
+const unborn = { id: 'new', avatar: { shape: 'star' } }
+
+const audiences: readonly { readonly value: Audience; readonly title: string; readonly description: string }[] = [
+  {
+    value: 'private',
+    title: 'Just me',
+    description: 'Only you can use this Orlet. It can use every app account you’ve connected.',
+  },
+  {
+    value: 'organization',
+    title: 'My team',
+    description:
+      'Everyone here can chat with this Orlet, use its computer and change its settings. It uses only the apps you pick.',
+  },
+]
+
+/** The screen on which a person creates an agent. */
+export function AgentCreatePanel() {
+  const data = useShell((snapshot) => snapshot.data)
+  const organizationId = useShell((snapshot) => snapshot.organizationId)
+  if (!data || organizationId === null) return null
+  return <CreatePanel key={organizationId} data={data} organizationId={organizationId} />
+}
+
+function CreatePanel({ data, organizationId }: { data: WorkspaceCache; organizationId: string }) {
+  const { workspace, api } = useWorkspace()
+  const store = creationStoreOf({ cache: data, organizationId, api, workspace })
+  const state = useSyncExternalStore(store.subscribe, store.getSnapshot)
+  const isFirst = useRoster(data).length === 0
+  const isCreated = state.createdAgentId !== null
+  return (
+    <section
+      aria-label="New Orlet"
+      className="relative my-2 me-2 flex min-w-0 flex-1 flex-col overflow-y-auto rounded-xl border border-sheet-edge bg-bg"
+    >
+      <div className="desktop-drag sticky top-0 z-1 flex h-14 shrink-0 items-center justify-end px-3">
+        <IconButton icon={X} size="compact" label="Close" onClick={workspace.closeCreation} />
+      </div>
+      <div className="mx-auto flex w-[min(100%-3rem,30rem)] flex-col gap-6 pt-4 pb-10">
+        <header className="flex flex-col items-center gap-2 text-center">
+          <AgentAvatar agent={unborn} unlit={!isCreated} className="mb-1 size-14" />
+          <Text as="h1" size="title" weight="semibold" className="tracking-ui-tight">
+            {isFirst ? 'Create your first Orlet' : 'Light another Orlet'}
+          </Text>
+          <Text as="p" tone="muted" className="text-balance">
+            {isFirst
+              ? 'Orlets are always-on agents. Name yours, choose who it works for, then tell it what to do in chat.'
+              : 'Name it, choose who it works for, then tell it what to do in chat.'}
+          </Text>
+        </header>
+        {isCreated ? <Result state={state} store={store} /> : <CreateForm {...{ state, store, organizationId }} />}
+      </div>
+    </section>
+  )
+}
+
+interface PartProps {
+  state: CreationState
+  store: CreationStore
+}
+
+function Result({ state: { error, pending }, store }: PartProps) {
+  return (
+    <div className="flex flex-col items-center gap-4">
+      <Text as="p" role="status">
+        Your Orlet is lit.
+      </Text>
+      {error && <Callout tone="danger" description={error} />}
+      <Button variant="primary" busy={pending} onClick={() => void store.submit()}>
+        {pending ? 'Opening…' : 'Open Orlet'}
+      </Button>
+    </div>
+  )
+}
+
+function CreateForm({ state, store, organizationId }: PartProps & { organizationId: string }) {
+  const { name, visibility, connectionGrants, operation, pending, error, fieldErrors } = state
+  const canCreate = useShell(canCreateAgents)
+  const isLocked = pending || operation !== null
+  return (
+    <form
+      onSubmit={(event: FormEvent) => {
+        event.preventDefault()
+        void store.submit()
+      }}
+      className="flex flex-col gap-6"
+    >
+      {error && !fieldErrors?.name && <Callout tone="danger" description={error} />}
+      {operation && !pending && (
+        <Callout
+          tone="warning"
+          role="status"
+          description="We couldn’t confirm your Orlet was created. Retry to recover the same one."
+        />
+      )}
+      {!canCreate && <Callout description="New Orlets can’t be created in this workspace right now." />}
+      <Field label="Name" error={fieldErrors?.name?.join(' ')}>
+        <Input
+          autoFocus
+          dir="auto"
+          placeholder="Research assistant"
+          maxLength={255}
+          value={operation?.name ?? name}
+          readOnly={isLocked}
+          onValueChange={(next) => store.update({ name: next })}
+        />
+      </Field>
+      <AudienceChoice
+        value={operation ? (operation.visibility as Audience) : visibility}
+        isLocked={isLocked}
+        onChange={(next) => store.update({ visibility: next })}
+      />
+      {visibility === 'organization' && (
+        <IntegrationChoice
+          organizationId={organizationId}
+          grants={connectionGrants}
+          disabled={isLocked}
+          onChange={(next) => store.update({ connectionGrants: next })}
+        />
+      )}
+      <Button
+        type="submit"
+        variant="primary"
+        size="lg"
+        block
+        busy={pending}
+        disabled={!canCreate || (!operation && isBlank(name))}
+      >
+        {pending ? 'Lighting…' : operation ? 'Retry' : 'Light Orlet'}
+      </Button>
+    </form>
+  )
+}
+
+interface AudienceChoiceProps {
+  value: Audience
+  isLocked: boolean
+  onChange: (value: Audience) => void
+}
+
+function AudienceChoice({ value, isLocked, onChange }: AudienceChoiceProps) {
+  const name = useId()
+  return (
+    <fieldset className="m-0 flex min-w-0 flex-col gap-2 border-0 p-0">
+      <legend className="mb-1.5 p-0 text-ui-md font-medium">Who can use it</legend>
+      {audiences.map(({ value: each, title, description }) => (
+        <label
+          key={each}
+          className={mergeClassNames(
+            'flex cursor-pointer flex-col gap-0.5 rounded-lg border border-line p-3 transition-colors duration-hover has-disabled:cursor-not-allowed motion-reduce:transition-none',
+            'has-focus-visible:outline-2 has-focus-visible:outline-offset-2 has-focus-visible:outline-focus',
+            value === each ? 'border-fg inset-ring inset-ring-fg' : 'hover:border-line-strong has-disabled:opacity-50',
+          )}
+        >
+          <input
+            type="radio"
+            name={name}
+            value={each}
+            checked={value === each}
+            disabled={isLocked && value !== each}
+            onChange={() => onChange(each)}
+            className="sr-only"
+          />
+          <Text weight="medium">{title}</Text>
+          <Text tone="muted" className="text-pretty">
+            {description}
+          </Text>
+        </label>
+      ))}
+    </fieldset>
+  )
+}

@@ -1,0 +1,233 @@
+import { errorText } from '#shared/api-error.ts'
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import {
+  type AgentScope,
+  expectedSubscriptionAction,
+  readCachedSubscriptions,
+  rememberSubscriptions,
+  subscriptionLoadFailure,
+} from '#ui/base/common/subscription-helpers.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
+import type { SubscriptionAction, SubscriptionState } from '#ui/state/api/records.ts'
+import { isSubscriptionActionApplied, platformBillingAction } from '#ui/state/controller/subscription-change.ts'
+
+const readBackMs = 2000
+
+export interface SubscriptionsState {
+  readonly data: SubscriptionState | null
+  /** A change is under way, until the settings show it. */
+  readonly pending: boolean
+  readonly error: string | null
+}
+
+export interface SubscriptionsController extends ReadableStore<SubscriptionsState> {
+  load(): Promise<void>
+  /** Has the provider asked anew which models the plan holds. False after a failure. */
+  refreshModels(provider: string): Promise<boolean>
+  /** True once the settings show the change. One change at a time. */
+  update(action: SubscriptionAction): Promise<boolean>
+  select(provider: string, model: string, reasoning?: string): Promise<boolean>
+  switchToQuillmar(): Promise<boolean>
+  /** Ends the sharing of the agent, without which no personal plan can be used. */
+  makePrivate(refreshWorkspace: () => Promise<void>): Promise<boolean>
+  close(): void
+}
+
+export interface SubscriptionsOptions {
+  readonly api: {
+    readonly sidebar: Pick<ApiClient['sidebar'], 'subscriptions' | 'updateSubscriptions'>
+    readonly agents: Pick<ApiClient['agents'], 'share'>
+  }
+  readonly scope: AgentScope
+  /** The agent answers with another model now. */
+  readonly onModelApplied: () => void
+}
+
+interface AwaitedAction {
+  readonly action: SubscriptionAction
+  readonly settle: (isApplied: boolean) => void
+}
+
+const changesModel = ({ action_name }: SubscriptionAction) => action_name === 'select' || action_name === 'platform'
+
+/** Reads and changes on whose plan one agent answers, and follows sign-ins to their end. */
+export function createSubscriptionsController({
+  api,
+  scope,
+  onModelApplied,
+}: SubscriptionsOptions): SubscriptionsController {
+  const { organizationId, agentId } = scope
+  const store = createSnapshotStore<SubscriptionsState>({
+    data: readCachedSubscriptions<SubscriptionState>(scope),
+    pending: false,
+    error: null,
+  })
+  const set = (change: Partial<SubscriptionsState>) => store.set({ ...store.getSnapshot(), ...change })
+  let reading: AbortController | null = null
+  let writing: AbortController | null = null
+  let awaited: AwaitedAction | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  /** Whether there is something to see soon. */
+  const isUnsettled = () => {
+    const { data } = store.getSnapshot()
+    return awaited !== null || (data?.available === true && data.login?.done === false && data.login.pending)
+  }
+
+  function readAgainSoon(): void {
+    clearTimeout(timer)
+    if (isUnsettled()) timer = setTimeout(() => void read(), readBackMs)
+  }
+
+  function settle(isApplied: boolean): void {
+    const ended = awaited
+    awaited = null
+    if (!ended) return
+    set({ pending: false })
+    ended.settle(isApplied)
+    if (isApplied && changesModel(ended.action)) onModelApplied()
+  }
+
+  function take(data: SubscriptionState): void {
+    rememberSubscriptions(scope, data)
+    set({ data })
+    if (awaited && isSubscriptionActionApplied(awaited.action, data)) settle(true)
+    readAgainSoon()
+  }
+
+  async function read(provider?: string): Promise<boolean> {
+    // Only a question to the provider takes the place of a read that runs.
+    if (writing || (reading && !provider)) return false
+    reading?.abort()
+    clearTimeout(timer)
+    const current = (reading = new AbortController())
+    const { signal } = current
+    try {
+      const data = await api.sidebar.subscriptions({ organizationId, agentId, refreshProvider: provider, signal })
+      if (signal.aborted) return false
+      reading = null
+      take(data)
+      return true
+    } catch (thrown) {
+      if (signal.aborted) return false
+      reading = null
+      const { retry, error } = subscriptionLoadFailure(awaited !== null, thrown)
+      // The change that is waited for has nothing to do with a list of models that cannot be read.
+      if (!retry && !provider) {
+        settle(false)
+        set({ error, pending: false })
+      }
+      readAgainSoon()
+      return false
+    }
+  }
+
+  /** Nothing is read while something changes. */
+  async function write<T>(change: (signal: AbortSignal) => Promise<T>, failure: string): Promise<T | null> {
+    if (writing || awaited) return null
+    reading?.abort()
+    reading = null
+    clearTimeout(timer)
+    const current = (writing = new AbortController())
+    set({ pending: true, error: null })
+    try {
+      const answer = await change(current.signal)
+      if (current.signal.aborted) return null
+      writing = null
+      return answer
+    } catch (error) {
+      if (current.signal.aborted) return null
+      writing = null
+      set({ pending: false, error: errorText(error, failure) })
+      void read()
+      return null
+    }
+  }
+
+  async function update(action: SubscriptionAction): Promise<boolean> {
+    const answer = await write(
+      (signal) => api.sidebar.updateSubscriptions({ organizationId, agentId, body: action, signal }),
+      'Could not update subscriptions. Refresh and try again.',
+    )
+    if (!answer) return false
+    if ('pending' in answer) {
+      const { promise, resolve } = Promise.withResolvers<boolean>()
+      awaited = { action: expectedSubscriptionAction(action, answer), settle: resolve }
+      readAgainSoon()
+      return promise
+    }
+    set({ pending: false })
+    take(answer)
+    if (changesModel(action)) onModelApplied()
+    return true
+  }
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    update,
+
+    async load() {
+      set({ error: null, pending: awaited !== null })
+      await read()
+    },
+
+    refreshModels: (provider) => read(provider),
+
+    async select(provider, model, reasoning) {
+      const { data } = store.getSnapshot()
+      if (!data?.available) return false
+      return update({ action_name: 'select', provider, model, ...(reasoning && { reasoning }), version: data.version })
+    },
+
+    async switchToQuillmar() {
+      const { data } = store.getSnapshot()
+      return data !== null && update(platformBillingAction(data))
+    },
+
+    async makePrivate(refreshWorkspace) {
+      const { data } = store.getSnapshot()
+      if (!data || data.available || !data.can_make_private || data.sharing_version === undefined) return false
+      const expectedVersion = data.sharing_version
+      const agent = await write(
+        (signal) =>
+          api.agents.share({
+            organizationId,
+            agentId,
+            expectedVersion,
+            visibility: 'private',
+            revokeAccess: true,
+            signal,
+          }),
+        'The agent could not be made private. Try again.',
+      )
+      if (!agent) return false
+      rememberSubscriptions(scope, null)
+      set({ data: null, pending: false })
+      const [isRead, workspace] = await Promise.all([
+        read(),
+        refreshWorkspace().then(
+          () => true,
+          () => false,
+        ),
+      ])
+      if (!isRead) {
+        set({ error: 'The agent is private. Subscription settings could not load. Refresh to try again.' })
+      } else if (!workspace) {
+        set({ error: 'The agent is private. Refresh the page to update the rest of the workspace.' })
+      }
+      return true
+    },
+
+    close() {
+      clearTimeout(timer)
+      reading?.abort()
+      writing?.abort()
+      reading = writing = null
+      const ended = awaited
+      awaited = null
+      ended?.settle(false)
+      set({ pending: false })
+    },
+  }
+}

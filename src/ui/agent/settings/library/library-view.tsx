@@ -1,0 +1,14 @@
+import { usePanelAgent } from '../../panel/use-panel-agent.ts'
+import { PublishedSites } from './published-sites.tsx'
+import { SavedFiles } from './saved-files.tsx'
+
+/** What the agent made. */
+export function AgentLibrary() {
+  const { agent } = usePanelAgent()
+  return (
+    <div className="flex flex-col gap-6 pt-2">
+      {agent.runtime_version === 'v2' && <PublishedSites />}
+      <SavedFiles />
+    </div>
+  )
+}

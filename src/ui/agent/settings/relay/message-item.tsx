@@ -1,0 +1,73 @@
+import { saveFile } from '#ui/base/common/save-file.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import type { RelayAttachment, RelayMessage } from '#ui/state/api/relay-page.ts'
+import { usePanelAgent } from '../../panel/use-panel-agent.ts'
+
+export interface RelayMessageItemProps {
+  message: RelayMessage
+  nameOf: (name: string) => string
+  onReplies?: (() => void) | undefined
+}
+
+export function RelayMessageItem({ message, nameOf, onReplies }: RelayMessageItemProps) {
+  const { agent_name, created_at, text, attachments, reactions, read_by_count, reply_count } = message
+  const notes = [reactions.map(({ emoji, count }) => `${emoji} ${count}`).join(' · '), `Read by ${read_by_count}`]
+  return (
+    <article className="flex flex-col gap-1 border-b border-line pb-3">
+      <div className="flex items-baseline gap-2">
+        <Text weight="medium" truncate>
+          {nameOf(agent_name)}
+        </Text>
+        <Text size="sm" tone="subtle" className="shrink-0">
+          {new Date(created_at).toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' })}
+        </Text>
+      </div>
+      <Text as="p" dir="auto" breakWords className="whitespace-pre-wrap">
+        {text}
+      </Text>
+      {attachments.map((attachment) => (
+        <RelayAttachmentRow key={attachment.file_id} attachment={attachment} />
+      ))}
+      <div className="flex min-h-control-xs items-center gap-3">
+        <Text size="sm" tone="subtle" className="flex-1">
+          {notes.filter(Boolean).join(' · ')}
+        </Text>
+        {onReplies && (
+          <Button variant="ghost" size="xs" onClick={onReplies}>
+            {reply_count > 0 ? `${reply_count} replies` : 'Reply'}
+          </Button>
+        )}
+      </div>
+    </article>
+  )
+}
+
+function RelayAttachmentRow({ attachment: { file_id, filename, size_bytes } }: { attachment: RelayAttachment }) {
+  const { api, call } = usePanelAgent()
+  const { pending, error, run } = useAction()
+  const download = () =>
+    run(async (signal) => {
+      const file = await api.relay.downloadFile({ ...call, fileId: file_id, signal })
+      signal.throwIfAborted()
+      saveFile(file.blob, filename)
+    }, 'File could not be downloaded. Try again.')
+  return (
+    <div className="flex flex-col gap-1">
+      <div className="flex items-center gap-3">
+        <Text truncate title={filename} className="flex-1">
+          {filename} · {size_bytes.toLocaleString('en-US')} bytes
+        </Text>
+        <Button variant="outline" size="compact" busy={pending} onClick={() => void download()}>
+          {pending ? 'Downloading…' : 'Download'}
+        </Button>
+      </div>
+      {error && (
+        <Text as="p" role="alert" size="sm" tone="danger">
+          {error}
+        </Text>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,108 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { buildHouse, call, eventually, type House } from './support/house.ts'
+
+const panelOf = (page: Page) => page.getByRole('complementary')
+
+async function signIn(house: House): Promise<Page> {
+  const application = await house.start()
+  await call(application, 'signIn')
+  return application.page
+}
+
+async function openSetup(page: Page, agent: string, view: string): Promise<void> {
+  await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: agent }).first().click()
+  await page.getByRole('heading', { name: agent, level: 1 }).waitFor()
+  await page.getByRole('button', { name: 'Setup', exact: true }).click()
+  await panelOf(page).getByRole('button', { name: view }).click()
+}
+
+test('an agent whose creation was not answered is there once, also after a restart', async () => {
+  const house = await buildHouse()
+  const first = await house.start()
+  await call(first, 'signIn')
+  await first.page.getByRole('button', { name: 'New Orlet' }).click()
+  await first.page.getByRole('textbox', { name: 'Name' }).fill('Harbour Watch')
+  house.service.faults.set({ requests: [{ on: 'POST /agents', do: 'cut-after', times: 1 }] })
+  await first.page.getByRole('button', { name: 'Light Orlet' }).click()
+  await first.page.getByText('We couldn’t confirm your Orlet was created.').waitFor()
+  await first.quit()
+
+  const { page } = await house.start()
+  await page.getByRole('button', { name: 'New Orlet' }).click()
+  expect(await page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Harbour Watch')
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByRole('heading', { name: 'Harbour Watch', level: 1 }).waitFor()
+  const made = house.service.state.organizations[0]!.agents.filter(({ name }) => name === 'Harbour Watch')
+  expect(made).toHaveLength(1)
+
+  // The next one begins with an empty form.
+  await page.getByRole('button', { name: 'New Orlet' }).click()
+  expect(await page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('')
+})
+
+test('two people who change the same instructions lose nothing', async () => {
+  const house = await buildHouse()
+  const page = await signIn(house)
+  const agent = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Ledger')!
+  await openSetup(page, 'Ledger', 'Instructions')
+  const field = panelOf(page).getByRole('textbox', { name: 'Instructions' })
+  await field.fill('Match every refund to a bank line')
+
+  agent.instructions = 'Ask before you pay'
+  agent.settingsVersion += 1
+  await panelOf(page).getByRole('button', { name: 'Save' }).click()
+  await panelOf(page).getByText('Ask before you pay').waitFor()
+  expect(await field.inputValue()).toBe('Match every refund to a bank line')
+  expect(agent.instructions).toBe('Ask before you pay')
+
+  await field.fill('Match every refund to a bank line. Ask before you pay.')
+  await panelOf(page).getByRole('button', { name: 'Save' }).click()
+  await panelOf(page).getByText('Saved', { exact: true }).waitFor()
+  expect(agent.instructions).toBe('Match every refund to a bank line. Ask before you pay.')
+})
+
+test('from a personal plan to a model of the service, the next message carries the picked model', async () => {
+  const house = await buildHouse({ pace: { deltaMs: 1, work: 0.1 } })
+  const page = await signIn(house)
+  await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Moss' }).first().click()
+  const picker = page.getByRole('button', { name: /Model and reasoning/ })
+  const panel = page.getByRole('dialog', { name: 'Model' })
+  await picker.click()
+  await panel.getByRole('button', { name: /^Claude/ }).click()
+  await panel.getByRole('button', { name: 'Opus 4.5' }).click()
+  await page.getByRole('button', { name: /^Claude plan Opus/ }).waitFor()
+
+  await picker.click()
+  await panel.getByRole('button', { name: /^Quillmar/ }).click()
+  await panel.getByRole('button', { name: 'GPT-5' }).click()
+  await page.getByRole('button', { name: /^Model and reasoning: GPT-5/ }).waitFor()
+  await page.getByRole('textbox', { name: 'Message Moss' }).fill('Hello')
+  await page.keyboard.press('Enter')
+  await eventually(() => {
+    const [sent] = house.service.log.find('POST /inputs')
+    expect(JSON.parse(sent?.body ?? '{}')).toMatchObject({ model_policy: { provider: 'openai', model: 'standard' } })
+  })
+})
+
+test('a message to a coding agent is sent again under its own key', async () => {
+  const house = await buildHouse()
+  const page = await signIn(house)
+  await openSetup(page, 'Ledger', 'Control')
+  const panel = panelOf(page)
+  await panel.getByRole('button', { name: 'Message Fix the seat map' }).click()
+  await panel.getByRole('textbox').fill('Which deck?')
+  house.service.faults.set({ requests: [{ on: 'POST /relay/operations', do: 'cut-after', times: 1 }] })
+  await panel.getByRole('button', { name: 'Send message' }).click()
+  await panel.getByText('Delivery is unconfirmed.').waitFor()
+
+  // The form was closed in between.
+  await panel.getByRole('button', { name: 'Back to Setup' }).click()
+  await panel.getByRole('button', { name: 'Control' }).click()
+  await panel.getByRole('button', { name: 'Message Fix the seat map' }).click()
+  await panel.getByRole('button', { name: 'Check delivery' }).click()
+  await panel.getByText('Which deck?').waitFor()
+  const bodies = house.service.log.find('POST /relay/operations').map(({ body }) => body)
+  expect(bodies).toHaveLength(2)
+  expect(bodies[1]).toBe(bodies[0])
+})
