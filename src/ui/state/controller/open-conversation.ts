@@ -1,5 +1,4 @@
 import { errorText } from '#shared/api-error.ts'
-import type { JsonObject } from '#shared/checks.ts'
 import { frameClock } from '#ui/base/common/frame-clock.ts'
 import type { ConversationUsage } from '../api/conversation-usage.ts'
 import { newestForCache } from '../conversation/cached-record.ts'
