@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { defineConfig, type Plugin, type Rolldown } from 'vite'
+import { integrationLogos } from './scripts/vite/integration-logos.ts'
 import { pageBuild } from './vite.shared.ts'
 
 const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
@@ -71,7 +72,7 @@ export default defineConfig({
   ...pageBuild,
   root: resolve(import.meta.dirname, 'src/ui'),
   publicDir: false,
-  plugins: [...pageBuild.plugins, filesLast, firstScripts],
+  plugins: [...pageBuild.plugins, filesLast, firstScripts, integrationLogos],
   build: {
     ...pageBuild.build,
     outDir: resolve(buildFolder, 'ui'),

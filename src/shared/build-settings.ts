@@ -10,6 +10,10 @@ export const buildSettings = {
   voiceOrigin: 'https://api.openai.com',
   /** Where people make the key with which they connect a Mac of their own account. */
   macKeyPage: 'https://app.quillmar.example/help/mac-keys',
+  /** Where people sign in to the apps that their agents use. */
+  integrationConnectHost: 'connect.quillmar.example',
+  /** The id that the platform of the apps gave to Mossgrange. */
+  mossgrangeToolkit: 'CUSTOM_000000000000000000000000000000',
   /** The host of the update feed, the archives and the installers. */
   downloadOrigin: 'https://download.quillmar.example',
   /** Reverse-domain prefix of the bundle identifiers. */

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import type { ToolActivityPart } from '#shared/records/message-part.ts'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
-import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { IntegrationProviderLogo } from '../../integrations/provider-logo.tsx'
 
 export function ToolStatusGlyph({ status }: { status: ToolActivityPart['status'] }) {
   if (status === 'running') return <DotGridSpinner className="size-icon-sm" />
@@ -22,7 +22,5 @@ export interface ToolkitLogoProps {
 export function ToolkitLogo({ toolkit, source, fallback = null }: ToolkitLogoProps) {
   const address = source?.(toolkit)
   if (!address) return fallback
-  return (
-    <Avatar src={address} size="xs" shape="rounded" appearance="bare" fallback={fallback} className="size-icon-sm" />
-  )
+  return <IntegrationProviderLogo toolkit={toolkit} src={address} size="xs" fallback={fallback} />
 }
