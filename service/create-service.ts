@@ -30,6 +30,8 @@ import { createFaults, type Faults, type RequestFault } from './faults.ts'
 import { type Api, type Env, json, Refusal } from './http.ts'
 import { addInputRoutes } from './inputs.ts'
 import { addMeRoutes } from './me.ts'
+import { createRequests, type Requests } from './requests.ts'
+import { addRequestRoutes } from './request-routes.ts'
 import { createRequestLog, type LoggedRequest, type RequestLog } from './request-log.ts'
 import { createRuns, type Pace } from './runs.ts'
 import type { Service } from './service.ts'
@@ -49,6 +51,7 @@ export interface StandInService {
   readonly fetch: (request: Request) => Response | Promise<Response>
   readonly faults: Faults
   readonly log: RequestLog
+  readonly requests: Requests
   readonly state: Workspace
   /** Sends an event to everybody who follows the conversation, for scripted streams. */
   publish(agentId: string, conversationId: string, kind: string, data: object): void
@@ -63,6 +66,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
   const log = createRequestLog()
   const streams = createStreams(faults)
   const runs = createRuns(streams, faults, { deltaMs: 28, work: 1, ...options.pace })
+  const requests = createRequests()
   const workspace = createDemoWorkspace(options)
   const service: Service = {
     workspace,
@@ -71,6 +75,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     log,
     streams,
     runs,
+    requests,
     historyPageSize: options.historyPageSize ?? 80,
     accepted: new Map(),
   }
@@ -81,8 +86,8 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     bindings.incoming.socket.destroy()
     return RESPONSE_ALREADY_SENT
   }
-  const refusalOf = ({ status = 503, code, error = 'The service is not available.' }: RequestFault) =>
-    json({ error, ...(code && { code }) }, status)
+  const refusalOf = ({ status = 503, code, error = 'The service is not available.', body }: RequestFault) =>
+    json({ error, ...(code && { code }), ...body }, status)
 
   app.use(async (c, next) => {
     if (c.req.path.startsWith('/_')) return next()
@@ -107,6 +112,8 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     const fault = faults.take(method, path)
     if (fault?.do === 'cut-before') return cut(c.env)
     if (fault?.do === 'slow') await wait(fault.ms ?? 3000)
+    // Whoever asked has gone, so nothing is carried out.
+    if (outgoing?.destroyed) return cut(c.env)
     if (fault?.do === 'redirect') return c.redirect(fault.location ?? 'https://elsewhere.example/')
     if (fault?.do === 'answer') {
       entry.status = fault.status ?? 503
@@ -154,6 +161,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addPlanRoutes,
     addRelayFileRoutes,
     addRelayRoutes,
+    addRequestRoutes,
     addSettingsRoutes,
     addSharingRoutes,
     addTeamAppRoutes,
@@ -169,6 +177,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     fetch: (request) => app.fetch(request),
     faults,
     log,
+    requests,
     state: workspace,
     publish(agentId, conversationId, kind, data) {
       const agent = workspace.organizations.flatMap(({ agents }) => agents).find(({ id }) => id === agentId)
@@ -187,6 +196,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
         close: () =>
           new Promise((resolve) => {
             runs.dispose()
+            requests.dispose()
             server.close(() => resolve())
             server.closeAllConnections()
           }),

@@ -13,6 +13,8 @@ const requestFault = z.strictObject({
   status: z.number().int().min(400).max(599).optional(),
   code: z.string().optional(),
   error: z.string().optional(),
+  /** More members of the refusal, such as `field_errors`. */
+  body: z.looseObject({}).optional(),
   location: z.string().optional(),
   ms: z.number().nonnegative().optional(),
 })

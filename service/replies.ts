@@ -1,6 +1,7 @@
 import type { Agent } from './workspace.ts'
 import type { NewPart } from './demo/build.ts'
 import { cardReply } from './demo/cards/lines.ts'
+import { requestReply } from './demo/requests/index.ts'
 import { diagramReply, codeReply, longReply, plainReplies, rightToLeftReply, tableReply } from './demo/reply-texts.ts'
 
 /** What an agent does about one message, step by step. */
@@ -77,6 +78,8 @@ export function stepsFor(agent: Agent, asked: string): readonly Step[] {
       { do: 'post', parts: cardReply(asked) },
     ]
   }
+  const requests = requestReply(asked)
+  if (requests) return [{ do: 'post', parts: requests }]
   const recipe = recipes.find(({ when }) => when.test(asked))
   if (recipe) return recipe.steps
   const text = plainReplies[(asked.length + agent.name.length) % plainReplies.length]!

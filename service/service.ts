@@ -1,6 +1,7 @@
 import type { Faults } from './faults.ts'
 import { type Call, Refusal } from './http.ts'
 import type { RequestLog } from './request-log.ts'
+import type { Requests } from './requests.ts'
 import type { Runs } from './runs.ts'
 import type { Session, Sessions } from './sessions.ts'
 import type { Streams } from './streams.ts'
@@ -31,6 +32,7 @@ export interface Service {
   readonly log: RequestLog
   readonly streams: Streams
   readonly runs: Runs
+  readonly requests: Requests
   readonly historyPageSize: number
   /** Inputs by agent and idempotency key. */
   readonly accepted: Map<string, AcceptedInput>

@@ -3,6 +3,7 @@ import { type AgentSketch, createAgent, type Line, type Pictures, writeConversat
 import { cardLibrary } from './cards/library.ts'
 import { cardLines } from './cards/lines.ts'
 import { juniperLines, juniperThreads } from './juniper-lines.ts'
+import { requestLines } from './requests/index.ts'
 import { teamLines } from './team-lines.ts'
 
 type Sketch = AgentSketch & {
@@ -54,6 +55,15 @@ const sketches = (): Sketch[] => [
     unread: true,
     lines: teamLines.frontDesk,
     endedMinutesAgo: 64,
+  },
+  {
+    name: 'Second Mate',
+    role: 'Asks before it does what others will notice',
+    preview: 'Some things wait for you',
+    avatar: { shape: 'gem', palette: 'buttercup', topping: 'none' },
+    attention: 'approval',
+    lines: requestLines(),
+    endedMinutesAgo: 30,
   },
   {
     name: 'Kestrel',
