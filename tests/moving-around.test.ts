@@ -55,7 +55,9 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
 test('a click on the agent that is open reads nothing anew', async () => {
   await open('Juniper')
   await page.waitForLoadState('networkidle')
-  const reads = () => house.service.log.find('/agents/agent_juniper/orlet').length
+  const all = () => house.service.log.find('/agents/agent_juniper/orlet')
+  // What agents ask is read every few seconds.
+  const reads = () => all().filter(({ path }) => !path.endsWith('/interactions')).length
   const before = reads()
   await page.getByRole('button', { name: 'Search agents' }).focus()
   await open('Juniper')
@@ -94,7 +96,7 @@ test('a result that did not come along is missed in the conversation that it was
   await open('Front Desk')
   await bringBack.waitFor({ state: 'detached' })
   const reads = house.service.log.find('GET /orlet')
-  await eventually(() => expect(reads.every(({ status }) => status !== 0)).toBe(true))
+  await eventually(() => expect(reads.every(({ status, closed }) => status !== 0 || closed)).toBe(true))
   await page.waitForTimeout(500)
   expect(await page.getByRole('alert').count()).toBe(0)
   house.service.faults.clear()

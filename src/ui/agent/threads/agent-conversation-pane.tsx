@@ -1,10 +1,13 @@
 import type { QueryClient } from '@tanstack/query-core'
 import { useMemo, useSyncExternalStore } from 'react'
+import { Callout } from '#ui/base/kit/callout.tsx'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import { createSteadyView } from '#ui/conversation/transcript/model/steady-view.ts'
 import { AgentTranscript, type AgentTranscriptProps } from '#ui/conversation/transcript/view/agent-transcript.tsx'
+import { integrationLogoUrl } from '#ui/conversation/integrations/logo-url.ts'
 import { withFailedReply } from '#ui/state/controller/failed-reply.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
+import { useConversationRequests, useSharedOffers } from './use-requests.tsx'
 import { type ConversationSelection, createMessageImageFetchers } from './message-image-fetchers.ts'
 import { createPullRequestLookup } from './pull-request-lookup.ts'
 
@@ -21,12 +24,17 @@ type OwnOptions =
   | 'fetchImage'
   | 'libraryImages'
   | 'pullRequests'
+  | 'renderRequest'
+  | 'appLogoSource'
+  | 'offers'
 
 export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, OwnOptions> {
   api: ApiClient
   /** The workspace's, which is emptied when the person signs out. */
   queryClient: QueryClient
   selection: ConversationSelection
+  /** Who reads and answers. */
+  viewerId: string
   conversation: ConversationClient
 }
 
@@ -35,6 +43,7 @@ export function AgentConversationPane({
   api,
   queryClient,
   selection: { organizationId, agentId, conversationId },
+  viewerId,
   conversation,
   ...options
 }: AgentConversationPaneProps) {
@@ -50,11 +59,41 @@ export function AgentConversationPane({
     () => createPullRequestLookup(api, queryClient, { organizationId, agentId }),
     [api, queryClient, organizationId, agentId],
   )
+  const membershipId = view.conversation.requester_membership_id ?? null
+  const requests = useConversationRequests(api, queryClient, conversation, {
+    organizationId,
+    agentId,
+    conversationId,
+    viewerId,
+    membershipId,
+  })
+  const offers = useSharedOffers(requests, messages, {
+    onOpenLink: options.onOpenLink,
+    libraryImages: images.libraryImages,
+  })
   return (
     <AgentTranscript
       {...options}
       {...images}
       pullRequests={useSyncExternalStore(pullRequests.subscribe, pullRequests.getSnapshot)}
+      renderRequest={requests.render}
+      appLogoSource={integrationLogoUrl}
+      offers={offers.cards}
+      notice={
+        <>
+          {offers.hasFailed && (
+            <p className="ps-10 pt-3 text-ui-sm text-fg-muted">
+              Shared skills could not be refreshed. Retrying automatically.
+            </p>
+          )}
+          {requests.hasFailed && (
+            <Callout role="alert" tone="warning">
+              Saved confirmation decisions could not be restored. Reload when local storage is available.
+            </Callout>
+          )}
+          {options.notice}
+        </>
+      }
       messages={messages}
       live={conversation}
       deviceActivities={view.deviceActivities}

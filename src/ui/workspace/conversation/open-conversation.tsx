@@ -34,6 +34,7 @@ export function OpenConversation() {
       api={api}
       queryClient={queryClient}
       selection={{ organizationId, agentId: agent.id, conversationId }}
+      viewerId={viewerId}
       viewer={{ id: viewerId, name: me?.name ?? '', avatar_url: me?.picture_url ?? null }}
       conversation={client}
       agent={{ name: agent.name, avatar: <AgentAvatar agent={agent} className="size-7" /> }}

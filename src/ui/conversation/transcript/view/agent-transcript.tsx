@@ -63,6 +63,8 @@ export interface AgentTranscriptProps extends RowOptions {
   olderError?: string | null | undefined
   onLoadOlder?: (() => unknown) | undefined
   fetchSourcePreview?: FetchSourcePreview | undefined
+  /** What other agents offer here. */
+  offers?: ReactNode
   waiting?: ReactNode
   footer?: ReactNode
   notice?: ReactNode
@@ -99,6 +101,7 @@ export function AgentTranscript({
   olderError,
   onLoadOlder,
   fetchSourcePreview,
+  offers,
   waiting,
   footer,
   notice,
@@ -164,11 +167,12 @@ export function AgentTranscript({
         >
           {olderError && (!hasOlderMessages || compact) && <OlderFailure />}
           {inherited.length > 0 && <InheritedContext messages={inherited} />}
-          {!hasRows && (loading ? <LoadingConversation /> : <EmptyConversation />)}
+          {!hasRows && !offers && (loading ? <LoadingConversation /> : <EmptyConversation />)}
           <PlaceKeeper viewport={viewport} firstRowId={blocks[0]?.rows[0]?.row.id} />
           {blocks.map((block) => (
             <TranscriptBlock key={block.id} block={block} />
           ))}
+          {!historical && offers && <AgentSide>{offers}</AgentSide>}
           {sketches.map(({ run_id, tool_call_id }) => (
             <AgentSide key={JSON.stringify([run_id, tool_call_id])}>
               <ImageGenerationPlaceholder />

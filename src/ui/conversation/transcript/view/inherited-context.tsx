@@ -3,7 +3,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { CollapsibleChevron, CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import { TranscriptBlock } from './transcript-block.tsx'
-import { TranscriptContext, useTranscript } from './transcript-context.ts'
+import { type RequestPlace, TranscriptContext, useTranscript } from './transcript-context.ts'
 import { useTranscriptRows } from './use-transcript-rows.ts'
 
 /** What was said in the conversation that this one began from. */
@@ -26,7 +26,14 @@ function InheritedRows({ messages }: { messages: readonly PresentedMessage[] }) 
   const blocks = useTranscriptRows({ messages, isWorking: false, isLoading: false, isDeferring: false })
   const context = useTranscript()
   // All people stand at one side here, so each is named.
-  const withNames = useMemo(() => ({ ...context, viewer: null }), [context])
+  const withNames = useMemo(() => {
+    const { renderRequest } = context
+    return {
+      ...context,
+      viewer: null,
+      renderRequest: renderRequest && ((place: RequestPlace) => renderRequest({ ...place, isHistorical: true })),
+    }
+  }, [context])
   return (
     <TranscriptContext value={withNames}>
       <div className="border-b border-line-soft pb-4">

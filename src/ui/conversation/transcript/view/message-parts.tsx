@@ -156,7 +156,7 @@ function UserAttachments({ message }: { message: PresentedMessage }) {
 
 /** Requests and runs tell in a text what they are about. It stands here until their own view does. */
 function OtherPart({ part }: { part: Exclude<MessagePart, TextPart> }) {
-  const { renderWorkflowRun, renderWorkflowProposal, onOpenLink, libraryImages } = useTranscript()
+  const { renderRequest, renderWorkflowRun, renderWorkflowProposal, onOpenLink, libraryImages } = useTranscript()
   switch (part.type) {
     case 'model_change':
     case 'compaction':
@@ -166,7 +166,7 @@ function OtherPart({ part }: { part: Exclude<MessagePart, TextPart> }) {
     case 'workflow_proposal':
       return renderWorkflowProposal ? renderWorkflowProposal(part) : <Summary text={part.summary} />
     case 'interaction':
-      return <Summary text={part.summary} />
+      return renderRequest ? renderRequest({ part, onOpenLink, libraryImages }) : <Summary text={part.summary} />
     case 'card':
       return (
         <DataCardPart

@@ -1,5 +1,5 @@
 import { createContext, isValidElement, type ReactNode, use, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import type { WorkflowProposalPart, WorkflowRunPart } from '#shared/records/message-part.ts'
+import type { InteractionPart, WorkflowProposalPart, WorkflowRunPart } from '#shared/records/message-part.ts'
 import type { ReadableStore, SnapshotStore } from '#shared/snapshot-store.ts'
 import { keepIfSame } from '#ui/state/conversation/lists.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
@@ -24,6 +24,13 @@ export interface LiveMessages extends Pick<ReadableStore<unknown>, 'subscribe'> 
   getSnapshot(): { readonly messages: readonly PresentedMessage[] }
 }
 
+/** A request of the agent, and what its card may use of the transcript. */
+export interface RequestPlace extends Pick<RowOptions, 'onOpenLink' | 'libraryImages'> {
+  readonly part: InteractionPart
+  /** It was asked in an earlier conversation, and can only be read. */
+  readonly isHistorical?: boolean
+}
+
 /** What the host lets the rows use. */
 export interface RowOptions {
   live?: LiveMessages | undefined
@@ -37,6 +44,8 @@ export interface RowOptions {
   agent?: AgentIdentity | null | undefined
   /** The address of an app's logo, if there is one. */
   appLogoSource?: ((toolkit: string) => string | null | undefined) | undefined
+  /** Draws what the agent asks. All rows render again when it changes. */
+  renderRequest?: ((place: RequestPlace) => ReactNode) | undefined
   renderWorkflowRun?: ((part: WorkflowRunPart) => ReactNode) | undefined
   renderWorkflowProposal?: ((part: WorkflowProposalPart) => ReactNode) | undefined
   /** More views of what a message carries. */

@@ -1,0 +1,63 @@
+import { useEffect, useRef, useState } from 'react'
+import { errorText } from '#shared/api-error.ts'
+
+interface Refresh<T> {
+  readonly load: () => Promise<T>
+  /** Whether what is loaded can still change. */
+  readonly needsRefresh: (data: T | null) => boolean
+  readonly periodMs: number
+}
+
+export interface Refreshed<T> {
+  readonly data: T | null
+  readonly error: string | null
+  /** Loads, also when nothing more is expected. */
+  readonly retry: () => void
+}
+
+/** Keeps a value fresh while somebody can see it. One load runs at a time. */
+export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
+  const [state, setState] = useState<Omit<Refreshed<T>, 'retry'>>({ data: null, error: null })
+  const latest = useRef({ refresh, data: state.data })
+  const check = useRef((_isForced: boolean) => {})
+  useEffect(() => {
+    latest.current = { refresh, data: state.data }
+  })
+  useEffect(() => {
+    let isStopped = false
+    let isLoading = false
+    let isAwaited = false
+    const run = async (isForced: boolean) => {
+      const { refresh: current, data } = latest.current
+      if (isStopped || (!isForced && (document.visibilityState !== 'visible' || !current.needsRefresh(data)))) return
+      if (isLoading) {
+        isAwaited ||= isForced
+        return
+      }
+      isLoading = true
+      try {
+        const next = await current.load()
+        if (!isStopped) setState({ data: next, error: null })
+      } catch (error) {
+        if (!isStopped) setState((before) => ({ ...before, error: errorText(error, 'Failed to refresh status') }))
+      }
+      isLoading = false
+      if (isAwaited) {
+        isAwaited = false
+        void run(true)
+      }
+    }
+    check.current = (isForced) => void run(isForced)
+    const wake = () => void run(false)
+    wake()
+    const timer = setInterval(wake, latest.current.refresh.periodMs)
+    document.addEventListener('visibilitychange', wake)
+    return () => {
+      isStopped = true
+      clearInterval(timer)
+      document.removeEventListener('visibilitychange', wake)
+    }
+  }, [])
+  const [retry] = useState(() => () => check.current(true))
+  return { ...state, retry }
+}

@@ -1,0 +1,29 @@
+import type { InteractionResponse } from '#shared/records/interaction-response.ts'
+import type { Interaction } from '#shared/records/interaction.ts'
+
+const format: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }
+
+/** Who answered and when. */
+export function bylineOf({ actor_name, accepted_at }: InteractionResponse): string {
+  const time = new Date(accepted_at)
+  const name = actor_name ?? 'Someone'
+  return Number.isNaN(time.getTime()) ? name : `${name}, ${time.toLocaleString(undefined, format)}`
+}
+
+const deliveryNotes: Readonly<Record<Interaction['delivery']['status'], string | null>> = {
+  none: null,
+  pending: 'Sending to orlet…',
+  accepted: 'Sent to orlet',
+  uncertain: 'Delivery to orlet is unconfirmed',
+  blocked: 'orlet cannot continue in this conversation',
+}
+
+/** How far the answer has come. `purpose` tells what the agent does with it. */
+export function deliveryNoteOf({ delivery }: Pick<Interaction, 'delivery'>, purpose = ''): string | null {
+  const note = deliveryNotes[delivery.status]
+  return delivery.status === 'accepted' ? note + purpose : note
+}
+
+export function joinDetails(details: readonly (string | null | false | undefined)[]): string {
+  return details.filter(Boolean).join(' · ')
+}
