@@ -1,7 +1,7 @@
 import { isAnyText, isBoundedList, isIdText, isObject, isOneOf, isText, isWebUrl, type JsonObject } from '../checks.ts'
 import type { CardKind, DataCardSpec } from './cards/index.ts'
 import { type InteractionKind, interactionKinds } from './interaction-kinds.ts'
-import { fitsJsonSizeWithoutIcon } from './json-size.ts'
+import { fitsJsonSize, fitsJsonSizeWithoutIcon } from './json-size.ts'
 import { normalizeToolThread, type ToolThread } from './thread-link.ts'
 
 export interface ModelChangePart {
@@ -190,6 +190,11 @@ const partReaders: {
   },
 }
 
+/** A run that is too long for its message can be read by its id, so its part stays. */
+function withoutRun({ run, ...part }: JsonObject): JsonObject | null {
+  return part.type === 'workflow_run' && run !== undefined && fitsJsonSize(part, maxPartBytes) ? part : null
+}
+
 function isPartType(type: unknown): type is PartType {
   return typeof type === 'string' && Object.hasOwn(partReaders, type)
 }
@@ -197,7 +202,8 @@ function isPartType(type: unknown): type is PartType {
 export function normalizeMessagePart(value: unknown, readCardSpec: ReadCardSpec): MessagePart | null {
   if (!isObject(value)) return null
   const { id, type } = value
-  if (!isIdText(id) || !isPartType(type) || !fitsJsonSizeWithoutIcon(value, maxPartBytes)) return null
-  const members = partReaders[type](value, readCardSpec)
+  if (!isIdText(id) || !isPartType(type)) return null
+  const part = fitsJsonSizeWithoutIcon(value, maxPartBytes) ? value : withoutRun(value)
+  const members = part && partReaders[type](part, readCardSpec)
   return members && ({ id, type, ...members } as MessagePart)
 }

@@ -202,6 +202,13 @@ test('measures a part in bytes of its JSON, without the icon address', () => {
 
 test('refuses a part that is nested too deeply to be written again', () => {
   const depth = 100_000
-  const run = JSON.parse(`${'{"0":'.repeat(depth)}1${'}'.repeat(depth)}`)
-  expect(normalizeMessagePart({ ...parts.workflow_run, run })).toBeNull()
+  const deep = JSON.parse(`${'{"0":'.repeat(depth)}1${'}'.repeat(depth)}`)
+  expect(normalizeMessagePart({ ...parts.card, deep })).toBeNull()
+})
+
+test('a run that is too long for its message is left out of it', () => {
+  const run = { id: 'run_1', checkpoint: { prompt: 'Pay?', preview: 'a'.repeat(20_000) } }
+  const { run: _, ...rest } = parts.workflow_run
+  expect(normalizeMessagePart({ ...parts.workflow_run, run })).toEqual(rest)
+  expect(normalizeMessagePart({ ...rest, run, extra: 'a'.repeat(20_000) })).toBeNull()
 })
