@@ -12,7 +12,6 @@ import {
   or,
   orEmpty,
   orFalse,
-  orNull,
   present,
   type Reader,
   readWhen,
@@ -60,7 +59,6 @@ import type {
   TeamAppsPage,
   TeamMember,
   VersionedPolicy,
-  WorkflowProposal,
 } from './records.ts'
 
 /* The checks of the records, for what the service sends and for what was kept of it. */
@@ -329,33 +327,3 @@ export const deviceGrantsAnswer = recordOf<DeviceGrantsAnswer>(
 
 export const controlOperation = recordOf<DeviceControlOperation>({ id: filledText, state: text }, {})
 export const operationAnswer = recordOf<OperationAnswer>({ operation: controlOperation }, {})
-
-export const workflowProposal = recordOf<WorkflowProposal>(
-  { id: filledText, digest: text, path: text, definition: object },
-  {
-    base_digest: text,
-    name: text,
-    pipeline_checkpoints: object,
-    pipeline_commands: object,
-    native_rows: listOf(object),
-    starts: recordOf<NonNullable<WorkflowProposal['starts']>>({}, { on: flag }),
-    saved: recordOf<NonNullable<WorkflowProposal['saved']>>(
-      { at: text, by: recordOf<{ readonly kind: string; readonly name: string }>({ kind: text, name: text }, {}) },
-      {},
-    ),
-    can_save: flag,
-    can_manage: flag,
-    can_set_trigger: flag,
-    can_revise: flag,
-    trigger_error: text,
-    error: text,
-    stale: flag,
-    runs_on_earlier_version: number,
-    agent_steps: recordOf<NonNullable<WorkflowProposal['agent_steps']>>(
-      { model: orNull(text), reasoning: orNull(text) },
-      { reasoning_mixed: flag },
-    ),
-    model_choices: listOf(object),
-    reasoning_choices: listOf(text),
-  },
-)

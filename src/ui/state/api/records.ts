@@ -363,34 +363,3 @@ export interface DeviceControlOperation {
 export interface OperationAnswer {
   readonly operation: DeviceControlOperation
 }
-
-/** A workflow that an agent proposes in a conversation. */
-export interface WorkflowProposal {
-  readonly id: string
-  /** The version that the person sees; changes name it. */
-  readonly digest: string
-  readonly base_digest?: string | null
-  readonly path: string
-  readonly name?: string | null
-  readonly definition: JsonObject
-  readonly pipeline_checkpoints?: JsonObject
-  readonly pipeline_commands?: JsonObject
-  readonly native_rows?: readonly JsonObject[] | null
-  readonly starts?: (JsonObject & { readonly on?: boolean }) | null
-  readonly saved?: { readonly at: string; readonly by: { readonly kind: string; readonly name: string } } | null
-  readonly can_save?: boolean
-  readonly can_manage?: boolean
-  readonly can_set_trigger?: boolean
-  readonly can_revise?: boolean
-  readonly trigger_error?: string | null
-  readonly error?: string | null
-  readonly stale?: boolean
-  readonly runs_on_earlier_version?: number
-  readonly agent_steps?: {
-    readonly model: string | null
-    readonly reasoning: string | null
-    readonly reasoning_mixed?: boolean
-  } | null
-  readonly model_choices?: readonly JsonObject[]
-  readonly reasoning_choices?: readonly string[]
-}

@@ -2,10 +2,10 @@ import { errorText, isApiStatus, isConflict } from '#shared/api-error.ts'
 import type { Clock } from '#shared/clock.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '../api/api-client.ts'
-import type { WorkflowProposal } from '../api/records.ts'
+import type { WorkflowProposal } from '../api/workflow-records.ts'
 import { createTimer } from './timer.ts'
 
-export type { WorkflowProposal } from '../api/records.ts'
+export type { WorkflowProposal } from '../api/workflow-records.ts'
 
 /** The calls of one workflow proposal. */
 export type WorkflowProposalApi = Pick<

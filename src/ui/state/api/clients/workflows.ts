@@ -1,23 +1,16 @@
 import { isObject, type JsonObject } from '#shared/checks.ts'
-import {
-  anything,
-  filledText,
-  listOf,
-  object,
-  or,
-  orFalse,
-  orNull,
-  type Reader,
-  recordOf,
-  text,
-} from '#shared/readers.ts'
-import { listedRecord, workflowProposal } from '../record-readers.ts'
-import type { CursorPage, ListedRecord } from '../records.ts'
+import { anything, filledText, listOf, object, orFalse, orNull, type Reader, recordOf, text } from '#shared/readers.ts'
 import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
-
-interface ItemsAnswer extends CursorPage {
-  readonly items: readonly ListedRecord[]
-}
+import {
+  automation,
+  automationsPage,
+  type WorkflowDetail,
+  workflowDetail,
+  workflowProposal,
+  workflowRun,
+  workflowRunsPage,
+  workflowRunTotals,
+} from '../workflow-records.ts'
 
 export interface WorkflowSummaries {
   readonly truncated: boolean
@@ -26,7 +19,7 @@ export interface WorkflowSummaries {
 
 export interface WorkflowCatalog {
   readonly templates: readonly JsonObject[]
-  readonly workflows: readonly { readonly path: string; readonly name: string; readonly definition: JsonObject }[]
+  readonly workflows: readonly WorkflowDetail[]
   readonly truncated: boolean
 }
 
@@ -35,17 +28,8 @@ type RunCall = AgentCall & { readonly runId: string }
 type ProposalCall = AgentCall & { readonly proposalId: string }
 type TriggerCall = AgentCall & { readonly triggerId: string }
 
-const itemsAnswer = recordOf<ItemsAnswer>(
-  { items: listOf(listedRecord) },
-  { pagination: recordOf<NonNullable<CursorPage['pagination']>>({}, { next: text }) },
-)
-
-const catalogWorkflow = recordOf<WorkflowCatalog['workflows'][number]>(
-  { path: filledText, name: text, definition: or(object, {}) },
-  {},
-)
 const workflowCatalog = recordOf<WorkflowCatalog>(
-  { templates: listOf(object), workflows: listOf(catalogWorkflow), truncated: orFalse },
+  { templates: listOf(object), workflows: listOf(workflowDetail), truncated: orFalse },
   {},
 )
 const listedSummaries = recordOf<WorkflowSummaries>(
@@ -83,25 +67,25 @@ export function createWorkflowsApi(request: ApiRequest) {
 
   return {
     automations: ({ cursor, ...call }: AgentCall & PageCall) =>
-      request(`GET ${base}/automations`, call, itemsAnswer, { query: { cursor } }),
+      request(`GET ${base}/automations`, call, automationsPage, { query: { cursor } }),
 
-    automation: (call: AutomationCall) => request(`GET ${automationPath}`, call, object),
+    automation: (call: AutomationCall) => request(`GET ${automationPath}`, call, automation),
 
     saveAutomation: ({
       definition,
       expectedRevision,
       ...call
     }: AutomationCall & { readonly definition: JsonObject; readonly expectedRevision: unknown }) =>
-      request(`PUT ${automationPath}`, call, object, { body: { definition, expected_revision: expectedRevision } }),
+      request(`PUT ${automationPath}`, call, automation, { body: { definition, expected_revision: expectedRevision } }),
 
     runAutomation: ({ body, ...call }: AutomationCall & { readonly body: JsonObject }) =>
-      request(`POST ${automationPath}/runs`, call, object, { body }),
+      request(`POST ${automationPath}/runs`, call, workflowRun, { body }),
 
     changeAutomationSchedule: ({ body, ...call }: AutomationCall & { readonly body: JsonObject }) =>
-      request(`PUT ${automationPath}/schedule`, call, object, { body }),
+      request(`PUT ${automationPath}/schedule`, call, automation, { body }),
 
     changeAutomationEvent: ({ body, ...call }: AutomationCall & { readonly body: JsonObject }) =>
-      request(`PUT ${automationPath}/events`, call, object, { body }),
+      request(`PUT ${automationPath}/events`, call, automation, { body }),
 
     async workflows({
       workflowPath,
@@ -124,14 +108,14 @@ export function createWorkflowsApi(request: ApiRequest) {
       ...call
     }: AgentCall &
       PageCall & { readonly workflowPath?: string; readonly automationKey?: string; readonly view?: string }) =>
-      request(`GET ${base}/workflow_runs`, call, itemsAnswer, {
+      request(`GET ${base}/workflow_runs`, call, workflowRunsPage, {
         query: { cursor, workflow_path: workflowPath, automation_key: automationKey, view },
       }),
 
-    workflowRunTotals: (call: AgentCall) => request(`GET ${base}/workflow_runs/summary`, call, object),
+    workflowRunTotals: (call: AgentCall) => request(`GET ${base}/workflow_runs/summary`, call, workflowRunTotals),
 
     workflowRun: ({ decisionCursor, ...call }: RunCall & { readonly decisionCursor?: string | null }) =>
-      request(`GET ${runPath}`, call, object, { query: { decision_cursor: decisionCursor } }),
+      request(`GET ${runPath}`, call, workflowRun, { query: { decision_cursor: decisionCursor } }),
 
     workflowStepOutput: (call: RunCall & { readonly stepId: string }) =>
       request.text(`GET ${runPath}/steps/{stepId}/output`, call),
@@ -141,7 +125,7 @@ export function createWorkflowsApi(request: ApiRequest) {
       questionAt,
       ...call
     }: RunCall & { readonly answer: string; readonly questionAt: string }) =>
-      request(`POST ${runPath}/answer`, call, object, { body: { answer, question_at: questionAt } }),
+      request(`POST ${runPath}/answer`, call, workflowRun, { body: { answer, question_at: questionAt } }),
 
     approveWorkflowRun: ({
       approved,
@@ -149,14 +133,16 @@ export function createWorkflowsApi(request: ApiRequest) {
       resumeCount,
       ...call
     }: RunCall & { readonly approved: boolean; readonly checkpoint: unknown; readonly resumeCount: number }) =>
-      request(`POST ${runPath}/approve`, call, object, { body: { approved, checkpoint, resume_count: resumeCount } }),
+      request(`POST ${runPath}/approve`, call, workflowRun, {
+        body: { approved, checkpoint, resume_count: resumeCount },
+      }),
 
     dismissWorkflowRun: ({ questionAt, ...call }: RunCall & { readonly questionAt: string }) =>
       request.done(`POST ${runPath}/dismiss`, call, { body: { question_at: questionAt } }),
 
     dismissWorkflowRunStop: (call: RunCall) => request.done(`POST ${runPath}/stop_notice/dismissal`, call),
 
-    retryWorkflowRun: (call: RunCall) => request(`POST ${runPath}/retry`, call, object),
+    retryWorkflowRun: (call: RunCall) => request(`POST ${runPath}/retry`, call, workflowRun),
 
     answerQuestion: ({
       answers,
