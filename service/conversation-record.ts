@@ -1,6 +1,7 @@
 import { pageOf } from './http.ts'
 import { type Agent, type Conversation, isActive, type Organization, type User } from './workspace.ts'
-import { membershipId } from './service.ts'
+import { membershipId, type Service } from './service.ts'
+import { waitingOf } from './workflows/state.ts'
 
 interface Reader {
   readonly user: User
@@ -47,10 +48,23 @@ export function conversationRecord(
       : null,
     device_activities: [],
     image_generations: [],
-    pending_question: null,
+    ...waitingOf(conversation),
     requester_membership_id: membershipId(user, organization),
     model: agent.model,
     default_model: agent.model,
     supports_browser_context: false,
   }
+}
+
+/** For changes that travel with the whole conversation only. Everybody gets it as the first member does. */
+export function publishSnapshot(
+  { workspace, streams, historyPageSize: pageSize }: Pick<Service, 'workspace' | 'streams' | 'historyPageSize'>,
+  agent: Agent,
+  conversation: Conversation,
+): void {
+  const organization = workspace.organizations.find(({ agents }) => agents.includes(agent))
+  const user = workspace.users.find(({ organizationIds }) => organizationIds.includes(organization?.id ?? ''))
+  if (!organization || !user) return
+  const reader = { user, organization, agent, pageSize }
+  streams.publish(conversation, 'snapshot', conversationRecord(reader, conversation))
 }

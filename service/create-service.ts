@@ -21,9 +21,13 @@ import { addSharingRoutes } from './sharing.ts'
 import { addTeamAppRoutes } from './team-apps.ts'
 import { addThreadRoutes } from './threads.ts'
 import { addWebRoutes } from './web-pages.ts'
-import { addWorkflowProposalRoutes } from './workflow-proposals.ts'
+import { addAutomationRoutes } from './workflows/automation-routes.ts'
+import { createWorkflowMachine } from './workflows/machine.ts'
+import { addWorkflowProposalRoutes } from './workflows/proposal-routes.ts'
+import { addWorkflowRunRoutes } from './workflows/run-routes.ts'
 import { addAuthRoutes } from './auth.ts'
 import { addControlRoutes } from './control.ts'
+import { publishSnapshot } from './conversation-record.ts'
 import { addConversationRoutes } from './conversations.ts'
 import { createDemoWorkspace, type DemoOptions } from './demo/workspace.ts'
 import { createFaults, type Faults, type RequestFault } from './faults.ts'
@@ -65,7 +69,8 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
   const faults = createFaults()
   const log = createRequestLog()
   const streams = createStreams(faults)
-  const runs = createRuns(streams, faults, { deltaMs: 28, work: 1, ...options.pace })
+  const pace = { deltaMs: 28, work: 1, ...options.pace }
+  const runs = createRuns(streams, faults, pace)
   const requests = createRequests()
   const workspace = createDemoWorkspace(options)
   const service: Service = {
@@ -76,6 +81,11 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     streams,
     runs,
     requests,
+    machine: createWorkflowMachine({
+      streams,
+      publishSnapshot: (agent, conversation) => publishSnapshot(service, agent, conversation),
+      work: pace.work,
+    }),
     historyPageSize: options.historyPageSize ?? 80,
     accepted: new Map(),
   }
@@ -168,7 +178,9 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addThreadRoutes,
     addUsageRoutes,
     addWebRoutes,
+    addAutomationRoutes,
     addWorkflowProposalRoutes,
+    addWorkflowRunRoutes,
   ])
     addRoutes(app, service)
 
@@ -197,6 +209,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
           new Promise((resolve) => {
             runs.dispose()
             requests.dispose()
+            service.machine.dispose()
             server.close(() => resolve())
             server.closeAllConnections()
           }),

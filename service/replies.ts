@@ -2,6 +2,7 @@ import type { Agent } from './workspace.ts'
 import type { NewPart } from './demo/build.ts'
 import { cardReply } from './demo/cards/lines.ts'
 import { requestReply } from './demo/requests/index.ts'
+import { workflowReply } from './demo/workflows/proposals.ts'
 import { diagramReply, codeReply, longReply, plainReplies, rightToLeftReply, tableReply } from './demo/reply-texts.ts'
 
 /** What an agent does about one message, step by step. */
@@ -80,6 +81,12 @@ export function stepsFor(agent: Agent, asked: string): readonly Step[] {
   }
   const requests = requestReply(asked)
   if (requests) return [{ do: 'post', parts: requests }]
+  const workflow = workflowReply(agent, asked)
+  if (workflow)
+    return [
+      { do: 'think', title: 'Writing the workflow', ms: 500 },
+      { do: 'post', parts: workflow },
+    ]
   const recipe = recipes.find(({ when }) => when.test(asked))
   if (recipe) return recipe.steps
   const text = plainReplies[(asked.length + agent.name.length) % plainReplies.length]!

@@ -5,6 +5,7 @@ import type { Requests } from './requests.ts'
 import type { Runs } from './runs.ts'
 import type { Session, Sessions } from './sessions.ts'
 import type { Streams } from './streams.ts'
+import type { WorkflowMachine } from './workflows/machine.ts'
 import {
   type Agent,
   type Conversation,
@@ -33,6 +34,7 @@ export interface Service {
   readonly streams: Streams
   readonly runs: Runs
   readonly requests: Requests
+  readonly machine: WorkflowMachine
   readonly historyPageSize: number
   /** Inputs by agent and idempotency key. */
   readonly accepted: Map<string, AcceptedInput>

@@ -1,5 +1,5 @@
 import { asks, did, type Line, says, tool } from './build.ts'
-import { leaseProposalId } from './proposals.ts'
+import { leaseProposalId } from './workflows/proposals.ts'
 import { rightToLeftReply, tableReply } from './reply-texts.ts'
 
 const farePoints = [112, 111, 108, 109, 107, 104].map((fare, day) => [

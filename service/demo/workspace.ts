@@ -10,6 +10,7 @@ import {
 import { createAgent, writeConversation } from './build.ts'
 import { createManyAgents, createManyLines } from './bulk.ts'
 import { createDemoAgents } from './agents.ts'
+import { addDemoWorkflows } from './workflows/index.ts'
 
 export interface DemoOptions {
   /** So many agents in all, for measurements. */
@@ -82,6 +83,7 @@ const teamApps: readonly TeamApp[] = [
 export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
   const images: Workspace['images'] = new Map()
   let agents: Agent[] = options.empty ? [] : createDemoAgents(images)
+  addDemoWorkflows(agents)
   if (options.agents !== undefined) agents = createManyAgents(agents, options.agents, images)
   const [first] = agents
   if (first && options.messages !== undefined)
