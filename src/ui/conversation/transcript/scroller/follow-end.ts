@@ -31,6 +31,12 @@ function isForField({ target }: Event): boolean {
   )
 }
 
+/** A field that somebody writes in holds still, however the content above it grows. */
+const isWriting = (container: HTMLElement): boolean =>
+  document.activeElement !== null &&
+  container.contains(document.activeElement) &&
+  document.activeElement.matches('input, textarea')
+
 export function isUpwardKey(event: KeyboardEvent): boolean {
   return upwardKeys.has(event.key) && !event.defaultPrevented && !isForField(event)
 }
@@ -106,7 +112,7 @@ export function createFollowEnd(): FollowEnd {
     const start = () => {
       // What is being selected or clicked stays under the pointer.
       if (isPressed) return
-      if (isCalm() || performance.now() - openedAt < settlingMs) jump()
+      if (isCalm() || isWriting(container) || performance.now() - openedAt < settlingMs) jump()
       else if (glidesFar) frame ||= requestAnimationFrame(glide)
       else if (distance() > 0.5) raise()
     }
