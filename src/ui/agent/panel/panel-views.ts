@@ -15,7 +15,7 @@ function loaded(load: () => Promise<ComponentType>): ComponentType {
  * `usePanelHost`, and the panel gives it its frame.
  */
 export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType } = {
-  automations: loaded(async () => (await import('../settings/routines.tsx')).AgentRoutines),
+  automations: loaded(async () => (await import('../workflows/panel/automations-view.tsx')).AutomationsView),
   library: loaded(async () => (await import('../settings/library/library-view.tsx')).AgentLibrary),
   usage: loaded(async () => (await import('../settings/usage/usage-view.tsx')).AgentUsage),
   setup: loaded(async () => (await import('../settings/setup-overview.tsx')).SetupOverview),

@@ -3,8 +3,6 @@ import { errorText, isAccessLost } from '#shared/api-error.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
-import { EmptyState } from '#ui/base/kit/empty-state.tsx'
-import { AlarmClock } from '#ui/base/kit/icons/registry.ts'
 import { Select } from '#ui/base/kit/select.tsx'
 import { SettingsSection } from '#ui/base/kit/settings-layout.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
@@ -39,11 +37,9 @@ export function AgentRoutines() {
       loadError={hasFailed || (!page && state === 'failed') ? 'Could not load routines.' : null}
       load={(cursor) => void load(cursor)}
       empty={
-        <EmptyState
-          icon={AlarmClock}
-          title="No automations yet"
-          description={`Ask ${agent.name} to save a repeatable task as a workflow, or to run something on a schedule.`}
-        />
+        <Text as="p" size="sm" tone="muted">
+          Ask {agent.name} to run something on a schedule.
+        </Text>
       }
     />
   )

@@ -8,6 +8,7 @@ import { integrationLogoUrl } from '#ui/conversation/integrations/logo-url.ts'
 import { withFailedReply } from '#ui/state/controller/failed-reply.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
 import { useConversationRequests, useSharedOffers } from './use-requests.tsx'
+import { useWorkflowViews } from '../workflows/conversation-views.tsx'
 import { type ConversationSelection, createMessageImageFetchers } from './message-image-fetchers.ts'
 import { createPullRequestLookup } from './pull-request-lookup.ts'
 
@@ -27,6 +28,9 @@ type OwnOptions =
   | 'renderRequest'
   | 'appLogoSource'
   | 'offers'
+  | 'renderWorkflowRun'
+  | 'renderWorkflowProposal'
+  | 'waiting'
 
 export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, OwnOptions> {
   api: ApiClient
@@ -71,10 +75,19 @@ export function AgentConversationPane({
     onOpenLink: options.onOpenLink,
     libraryImages: images.libraryImages,
   })
+  const workflows = useWorkflowViews({
+    api: api.conversations,
+    ...{ organizationId, agentId, conversationId, conversation },
+    record: view.conversation,
+    agentName: options.agent?.name ?? 'Orlet',
+    onOpenThread: options.onOpenThread,
+    onOpenLink: options.onOpenLink,
+  })
   return (
     <AgentTranscript
       {...options}
       {...images}
+      {...workflows}
       pullRequests={useSyncExternalStore(pullRequests.subscribe, pullRequests.getSnapshot)}
       renderRequest={requests.render}
       appLogoSource={integrationLogoUrl}

@@ -1,0 +1,160 @@
+import { PanelBackHeader } from '#ui/base/common/back-header.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Callout } from '#ui/base/kit/callout.tsx'
+import { Field } from '#ui/base/kit/field.tsx'
+import { Skeleton } from '#ui/base/kit/skeleton.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { Textarea } from '#ui/base/kit/textarea.tsx'
+import type { Automation } from '#ui/state/api/workflow-records.ts'
+import { WorkflowRunHistory } from '../run/run-history.tsx'
+import type { WorkflowAccess } from '../run/run-store.ts'
+import { WorkflowStepRows } from '../run/step-rows.tsx'
+import { webAsset } from '../texts/web-asset.ts'
+import type { AutomationControl, AutomationState } from './control.ts'
+import { EventTriggerList } from './events.tsx'
+import { AutomationRunForm } from './run-form.tsx'
+import { ScheduleList } from './schedules.tsx'
+
+interface PartProps {
+  control: AutomationControl
+  state: AutomationState
+}
+
+/** One saved automation: what it does, what starts it, and how its runs went. */
+export function AutomationDetail({ access, control, state }: PartProps & { access: WorkflowAccess }) {
+  const { automation, selected, error, loading, saving, starting, loadingRuns, editing } = state
+  return (
+    <section aria-label="Automation" tabIndex={-1} className="flex flex-col gap-4 outline-none">
+      <PanelBackHeader
+        title={automation?.name ?? selected ?? ''}
+        detail={automation && `Version ${automation.revision}`}
+        label="saved automations"
+        autoFocus
+        onBack={control.back}
+      />
+      {error && <Callout tone="danger" description={error} />}
+      {!automation && loading && <Skeleton shape="block" height={160} aria-label="Loading automation" />}
+      {automation &&
+        (editing ? (
+          <DefinitionEditor control={control} state={state} />
+        ) : (
+          <AutomationContent control={control} state={state} automation={automation} />
+        ))}
+      <Runs access={access} state={state} control={control} />
+      <Button
+        variant="ghost"
+        size="compact"
+        flush="start"
+        className="self-start"
+        disabled={saving || starting || loading || loadingRuns || editing}
+        focusableWhenDisabled
+        onClick={control.refresh}
+      >
+        Refresh
+      </Button>
+    </section>
+  )
+}
+
+function AutomationContent({ control, state, automation }: PartProps & { automation: Automation }) {
+  const { loading, saving, starting, scheduleErrors, eventErrors } = state
+  const { version, can_manage } = automation
+  const { description } = version.definition
+  const busy = saving || loading
+  return (
+    <>
+      {typeof description === 'string' && description && (
+        <Text as="p" tone="muted" breakWords className="text-ui-compact">
+          {description}
+        </Text>
+      )}
+      {can_manage && (
+        <AutomationRunForm
+          key={version.id}
+          automation={automation}
+          starting={starting}
+          busy={busy}
+          onRun={control.runNow}
+        >
+          <Button size="compact-md" disabled={busy || starting} focusableWhenDisabled onClick={control.edit}>
+            Edit definition
+          </Button>
+        </AutomationRunForm>
+      )}
+      <WorkflowStepRows rows={version.rows} assetUrl={webAsset} />
+      <ScheduleList
+        {...{ automation, busy }}
+        errors={scheduleErrors}
+        onClearErrors={control.clearScheduleErrors}
+        onChange={control.changeSchedule}
+      />
+      <EventTriggerList
+        {...{ automation, busy }}
+        errors={eventErrors}
+        onClearErrors={control.clearEventErrors}
+        onChange={control.changeEvent}
+      />
+    </>
+  )
+}
+
+function DefinitionEditor({ control, state: { draft, saving } }: PartProps) {
+  return (
+    <form
+      className="flex flex-col gap-3"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void control.save()
+      }}
+    >
+      <Field label="Definition" description="Saving creates a new version. Existing runs keep their original version.">
+        <Textarea
+          minRows={12}
+          maxRows={24}
+          spellCheck={false}
+          value={draft}
+          disabled={saving}
+          className="font-mono text-ui-sm"
+          onValueChange={control.setDraft}
+        />
+      </Field>
+      <div className="flex gap-2">
+        <Button type="submit" variant="primary" size="compact-md" disabled={saving} focusableWhenDisabled>
+          {saving ? 'Saving…' : 'Save version'}
+        </Button>
+        <Button variant="ghost" size="compact-md" disabled={saving} onClick={control.cancel}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+function Runs({ access, control, state }: PartProps & { access: WorkflowAccess }) {
+  const { runs, openedRun, runsError, loadingRuns } = state
+  const listed = runs?.items ?? []
+  const isListed = openedRun !== null && listed.some(({ id }) => id === openedRun.id)
+  const shown = openedRun && !isListed ? [openedRun, ...listed] : listed
+  return (
+    <>
+      {runsError && <Callout tone="danger" description={runsError} />}
+      <WorkflowRunHistory access={access} runs={shown} title="Run history" openRunId={openedRun?.id ?? null} />
+      {runs && shown.length === 0 && (
+        <Text as="p" tone="muted" className="text-ui-compact">
+          No runs yet.
+        </Text>
+      )}
+      {runs?.pagination?.next && (
+        <Button
+          size="compact"
+          className="self-start"
+          disabled={loadingRuns}
+          focusableWhenDisabled
+          onClick={control.more}
+        >
+          Load older runs
+        </Button>
+      )}
+    </>
+  )
+}

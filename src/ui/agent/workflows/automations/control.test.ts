@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest'
+import { TavApiError } from '#shared/api-error.ts'
+import { automation, workflowRun } from '#ui/state/api/workflow-records.ts'
+import type { WorkflowApi } from '../run/run-store.ts'
+import { freeScheduleKey, scheduleDraft, scheduleSave } from './change-bodies.ts'
+import { createAutomationControl } from './control.ts'
+
+const record = (key: string, more: object = {}) =>
+  automation({
+    id: key,
+    key,
+    name: key,
+    revision: 1,
+    can_run: true,
+    can_manage: true,
+    can_schedule: true,
+    version: { id: `${key}-1`, definition: {}, rows: [] },
+    ...more,
+  })!
+
+interface Held {
+  readonly name: string
+  readonly call: Record<string, unknown>
+  readonly resolve: (value: unknown) => void
+  readonly reject: (error: unknown) => void
+}
+
+/** Starts, saves and changes wait until the test answers them. */
+async function openOn(key: string) {
+  const held: Held[] = []
+  const hold = (name: string) => (call: Record<string, unknown>) =>
+    new Promise((resolve, reject) => held.push({ name, call, resolve, reject }))
+  const api = {
+    automations: async () => ({ items: [] }),
+    automation: async ({ automationKey }: { automationKey: string }) => record(automationKey),
+    workflowRuns: async () => ({ items: [] }),
+    runAutomation: hold('run'),
+    saveAutomation: hold('save'),
+    changeAutomationSchedule: hold('schedule'),
+  } as unknown as WorkflowApi
+  const control = createAutomationControl({ api, call: { organizationId: 'org', agentId: 'agent' } })
+  control.open()
+  control.select(key)
+  await settle()
+  return {
+    control,
+    held,
+    state: control.getSnapshot,
+    requestIds: () => held.map(({ call }) => (call.body as never)['request_id']),
+  }
+}
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+const run = workflowRun({ id: 'run_1', status: 'running' })
+
+test('a start whose answer was lost is repeated under its id; a refused or successful one is not', async () => {
+  const { control, held, requestIds } = await openOn('a')
+  const start = (input: object) => {
+    const result = control.runNow({ ...input })
+    return async (end: (one: Held) => void) => {
+      end(held.at(-1)!)
+      return result
+    }
+  }
+  const first = start({ a: 1, b: { c: 2, d: 3 } })
+  expect(await control.runNow({})).toBe(false)
+  expect(await first(({ reject }) => reject(new Error('The line is cut')))).toBe(false)
+  expect(await start({ b: { d: 3, c: 2 }, a: 1 })(({ reject }) => reject(new TavApiError('No', { status: 409 })))).toBe(
+    false,
+  )
+  expect(await start({ a: 1, b: { c: 2, d: 3 } })(({ resolve }) => resolve(run))).toBe(true)
+  expect(control.getSnapshot().openedRun).toBe(run)
+  void start({ a: 1, b: { c: 2, d: 3 } })
+  const [lost, repeated, afterRefusal, afterSuccess] = requestIds()
+  expect(repeated).toBe(lost)
+  expect(new Set([lost, afterRefusal, afterSuccess]).size).toBe(3)
+})
+
+test('an answer that comes after the person went elsewhere changes nothing, and ends its request', async () => {
+  const { control, held, state, requestIds } = await openOn('a')
+  const started = control.runNow({})
+  control.select('b')
+  await settle()
+  expect(state()).toMatchObject({ selected: 'b', starting: false, automation: { key: 'b' } })
+  const shown = state()
+  held[0]!.resolve(run)
+  expect(await started).toBe(false)
+  expect(state()).toBe(shown)
+  control.select('a')
+  await settle()
+  void control.runNow({})
+  expect(requestIds()[1]).not.toBe(requestIds()[0])
+
+  control.select('a')
+  await settle()
+  control.edit()
+  control.setDraft('{"steps": []}')
+  const saved = control.save()
+  control.back()
+  held.at(-1)!.resolve(record('a', { revision: 2 }))
+  await saved
+  expect(state()).toMatchObject({ selected: null, editing: false, saving: false, automation: { revision: 1 } })
+})
+
+test('a refused save keeps what was written, and text that is no JSON is not sent', async () => {
+  const { control, held, state } = await openOn('a')
+  control.edit()
+  control.setDraft('{')
+  await control.save()
+  expect([held.length, state().editing, state().saving]).toEqual([0, true, false])
+  control.setDraft('{"steps": []}')
+  const saved = control.save()
+  held[0]!.reject(new TavApiError('It changed.', { status: 409 }))
+  await saved
+  expect(state()).toMatchObject({ error: 'It changed.', editing: true, draft: '{"steps": []}', saving: false })
+})
+
+test('a schedule goes back with what the person cannot see', () => {
+  const before = record('a', {
+    schedules: [
+      { id: 's', key: 'primary', schedule: { type: 'interval', seconds: 90, anchor: { at: 5 } }, revision: 4 },
+      { id: 't', key: 'schedule-2', schedule: { type: 'cron', expression: '0 9 * * *', timezone: 'UTC' } },
+    ],
+  })
+  const [schedule] = before.schedules
+  const draft = scheduleDraft(schedule!, before.schedules)
+  const savedWith = (change: object) =>
+    (scheduleSave(before, schedule!, { ...draft, ...change }, {}).settings as { schedule: unknown }).schedule
+  expect(draft.minutes).toBe('1.5')
+  expect(savedWith({})).toEqual({ type: 'interval', seconds: 90, anchor: { at: 5 } })
+  expect(savedWith({ minutes: String(100 / 60) })).toMatchObject({ seconds: 100 })
+  expect(savedWith({ type: 'cron' })).toEqual({ type: 'cron', expression: '0 9 * * 1-5', timezone: 'UTC' })
+  expect(freeScheduleKey(before.schedules)).toBe('schedule-3')
+})

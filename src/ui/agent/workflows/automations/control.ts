@@ -1,0 +1,318 @@
+import stableJson from 'fast-json-stable-stringify'
+import { errorText, type FieldErrors, isAccessLost, TavApiError } from '#shared/api-error.ts'
+import { isObject, type JsonObject } from '#shared/checks.ts'
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import type { CursorPage } from '#ui/state/api/records.ts'
+import type { Automation, AutomationsPage, WorkflowRun, WorkflowRunsPage } from '#ui/state/api/workflow-records.ts'
+import type { WorkflowAccess } from '../run/run-store.ts'
+
+export interface AutomationState {
+  /** The saved automations are shown in place of the workflows. */
+  readonly opened: boolean
+  /** The key of the one that is shown; null while the list is. */
+  readonly selected: string | null
+  readonly catalog: AutomationsPage | null
+  readonly automation: Automation | null
+  readonly runs: WorkflowRunsPage | null
+  readonly error: string | null
+  readonly runsError: string | null
+  readonly editing: boolean
+  /** The definition as it is being written. */
+  readonly draft: string
+  readonly saving: boolean
+  readonly starting: boolean
+  /** The run that was started here last. */
+  readonly openedRun: WorkflowRun | null
+  readonly scheduleErrors: FieldErrors | null
+  readonly eventErrors: FieldErrors | null
+  readonly loading: boolean
+  readonly loadingRuns: boolean
+}
+
+export type ChangeResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
+export type TriggerAction = 'save' | 'pause' | 'resume' | 'remove'
+export type TriggerChange = JsonObject & { readonly action: TriggerAction }
+
+export interface AutomationControl extends ReadableStore<AutomationState> {
+  open(): void
+  select(key: string): void
+  back(): void
+  refresh(): void
+  more(): void
+  edit(): void
+  setDraft(text: string): void
+  save(): Promise<void>
+  cancel(): void
+  /** Whether a run was started. */
+  runNow(input: JsonObject): Promise<boolean>
+  changeSchedule(change: TriggerChange): Promise<ChangeResult>
+  changeEvent(change: TriggerChange): Promise<ChangeResult>
+  clearScheduleErrors(): void
+  clearEventErrors(): void
+  /** Ends what is under way. It can be opened again. */
+  dispose(): void
+}
+
+const closed: AutomationState = {
+  opened: false,
+  selected: null,
+  catalog: null,
+  automation: null,
+  runs: null,
+  error: null,
+  runsError: null,
+  editing: false,
+  draft: '',
+  saving: false,
+  starting: false,
+  openedRun: null,
+  scheduleErrors: null,
+  eventErrors: null,
+  loading: false,
+  loadingRuns: false,
+}
+
+const idle = { editing: false, saving: false, starting: false } as const
+const unavailable: ChangeResult = {
+  ok: false,
+  error: 'Automation controls are unavailable. Refresh and try again.',
+}
+
+const failureText = (error: unknown) => errorText(error, 'Could not load automations. Try again.')
+
+/** The service has looked at the request and said no, so the next one is another. */
+const isRefusal = (error: unknown): boolean =>
+  error instanceof TavApiError && [400, 401, 403, 404, 409, 410, 422].includes(error.status)
+
+function joinPages<Page extends CursorPage & { readonly items: readonly unknown[] }>(
+  known: Page | null,
+  next: Page,
+  isFirst: boolean,
+): Page {
+  return known && !isFirst ? { ...next, items: [...known.items, ...next.items] } : next
+}
+
+function mayChangeSchedule(automation: Automation, { action, schedule_key = 'primary' }: TriggerChange): boolean {
+  const schedule = automation.schedules.find(({ key }) => key === schedule_key)
+  return action === 'save' ? automation.can_schedule : schedule?.[`can_${action}`] === true
+}
+
+function mayChangeEvent(automation: Automation, { action, subscription_key }: TriggerChange): boolean {
+  const trigger = automation.event_triggers.find((one) => one.subscription_key === subscription_key)
+  return action === 'save' ? automation.can_manage_events : trigger?.[`can_${action}`] === true
+}
+
+/** The saved automations of one agent: the list, and one of them with its runs. */
+export function createAutomationControl({ api, call }: WorkflowAccess): AutomationControl {
+  const store = createSnapshotStore(closed)
+  const state = store.getSnapshot
+  const update = (change: Partial<AutomationState>) => store.set({ ...state(), ...change })
+
+  /** Moves when something else is shown: what began before counts for nothing then. */
+  let generation = 0
+  let load = new AbortController()
+  let runsLoad = new AbortController()
+  let startingIn: number | null = null
+  /** The request ids of starts whose answer was lost. The same start again gives the same run. */
+  const requestIds = new Map<string, string>()
+
+  const invalidate = () => {
+    generation++
+    load.abort()
+    runsLoad.abort()
+  }
+  const noteFailure = (error: unknown) => {
+    if (!isAccessLost(error)) return
+    invalidate()
+    update({
+      catalog: null,
+      automation: null,
+      runs: null,
+      openedRun: null,
+      ...idle,
+      loading: false,
+      loadingRuns: false,
+    })
+  }
+
+  async function loadWith(read: (signal: AbortSignal) => Promise<Partial<AutomationState>>): Promise<void> {
+    load.abort()
+    const { signal } = (load = new AbortController())
+    update({ loading: true })
+    try {
+      const change = await read(signal)
+      if (!signal.aborted) update({ ...change, loading: false })
+    } catch (error) {
+      if (signal.aborted) return
+      noteFailure(error)
+      update({ error: failureText(error), loading: false })
+    }
+  }
+
+  function loadList(cursor?: string): void {
+    update({ error: null })
+    void loadWith(async (signal) => {
+      const page = await api.automations({ ...call, cursor, signal })
+      return { catalog: joinPages(state().catalog, page, cursor === undefined) }
+    })
+  }
+
+  async function loadRuns(automationKey: string, cursor?: string): Promise<void> {
+    runsLoad.abort()
+    const { signal } = (runsLoad = new AbortController())
+    update({ loadingRuns: true, runsError: null })
+    try {
+      const page = await api.workflowRuns({ ...call, automationKey, cursor, signal })
+      if (!signal.aborted) update({ runs: joinPages(state().runs, page, cursor === undefined), loadingRuns: false })
+    } catch (error) {
+      if (signal.aborted) return
+      noteFailure(error)
+      update({ runsError: failureText(error), loadingRuns: false })
+    }
+  }
+
+  function show(automationKey: string): void {
+    update({ error: null, openedRun: null })
+    void loadRuns(automationKey)
+    void loadWith(async (signal) => ({ automation: await api.automation({ ...call, automationKey, signal }) }))
+  }
+
+  /** Shows the list from its first page. */
+  function showList(): void {
+    update({ selected: null, catalog: null })
+    loadList()
+  }
+
+  async function changeTrigger(
+    isAllowed: (automation: Automation) => boolean,
+    errors: 'scheduleErrors' | 'eventErrors',
+    send: (automationKey: string) => Promise<Automation>,
+  ): Promise<ChangeResult> {
+    const { automation, selected, saving } = state()
+    if (!automation || selected === null || saving || !isAllowed(automation)) return unavailable
+    const current = generation
+    update({ saving: true, error: null, [errors]: null })
+    try {
+      const changed = await send(selected)
+      if (current !== generation) return unavailable
+      update({ automation: changed, saving: false })
+      return { ok: true }
+    } catch (failure) {
+      const error = failureText(failure)
+      if (current === generation) {
+        noteFailure(failure)
+        update({ error, [errors]: failure instanceof TavApiError ? failure.errors : null, saving: false })
+      }
+      return { ok: false, error }
+    }
+  }
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    open() {
+      invalidate()
+      update({ opened: true })
+      showList()
+    },
+    select(key) {
+      invalidate()
+      update({ selected: key, automation: null, runs: null, scheduleErrors: null, eventErrors: null, ...idle })
+      show(key)
+    },
+    back() {
+      invalidate()
+      update({ ...idle, loading: false, loadingRuns: false })
+      if (state().selected === null) update({ opened: false })
+      else showList()
+    },
+    refresh() {
+      const { selected } = state()
+      if (selected === null) loadList()
+      else show(selected)
+    },
+    more() {
+      const { selected, runs, catalog } = state()
+      const cursor = (selected === null ? catalog : runs)?.pagination?.next
+      if (!cursor) return
+      if (selected === null) loadList(cursor)
+      else void loadRuns(selected, cursor)
+    },
+    edit() {
+      const { automation } = state()
+      if (automation?.can_manage)
+        update({ draft: JSON.stringify(automation.version.definition, null, 2), editing: true })
+    },
+    setDraft: (draft) => update({ draft }),
+    async save() {
+      const { automation, selected, saving, draft } = state()
+      if (!automation || selected === null || saving) return
+      const current = generation
+      update({ saving: true, error: null })
+      try {
+        const definition: unknown = JSON.parse(draft)
+        if (!isObject(definition)) throw new Error('Enter a JSON object.')
+        const changed = await api.saveAutomation({
+          ...call,
+          automationKey: selected,
+          definition,
+          expectedRevision: automation.revision,
+        })
+        if (current === generation) update({ automation: changed, editing: false, saving: false })
+      } catch (error) {
+        if (current !== generation) return
+        noteFailure(error)
+        update({ error: failureText(error), saving: false })
+      }
+    },
+    cancel() {
+      const { selected } = state()
+      update({ editing: false })
+      if (selected !== null) show(selected)
+    },
+    async runNow(input) {
+      const { automation, selected } = state()
+      if (!automation?.can_run || selected === null || startingIn === generation) return false
+      const current = generation
+      const versionId = automation.version.id
+      const runKey = stableJson([versionId, input])
+      const requestId = requestIds.get(runKey) ?? crypto.randomUUID()
+      requestIds.set(runKey, requestId)
+      startingIn = current
+      update({ starting: true, error: null })
+      try {
+        const body = { version_id: versionId, request_id: requestId, input }
+        const run = await api.runAutomation({ ...call, automationKey: selected, body })
+        // Also when the person is elsewhere by now: the next start is a new one.
+        requestIds.delete(runKey)
+        if (current !== generation) return false
+        update({ openedRun: run, starting: false })
+        void loadRuns(selected)
+        return true
+      } catch (error) {
+        if (isRefusal(error)) requestIds.delete(runKey)
+        if (current !== generation) return false
+        noteFailure(error)
+        update({ error: failureText(error), starting: false })
+        return false
+      } finally {
+        if (startingIn === current) startingIn = null
+      }
+    },
+    changeSchedule: (body) =>
+      changeTrigger(
+        (automation) => mayChangeSchedule(automation, body),
+        'scheduleErrors',
+        (automationKey) => api.changeAutomationSchedule({ ...call, automationKey, body }),
+      ),
+    changeEvent: (body) =>
+      changeTrigger(
+        (automation) => mayChangeEvent(automation, body),
+        'eventErrors',
+        (automationKey) => api.changeAutomationEvent({ ...call, automationKey, body }),
+      ),
+    clearScheduleErrors: () => update({ scheduleErrors: null }),
+    clearEventErrors: () => update({ eventErrors: null }),
+    dispose: invalidate,
+  }
+}

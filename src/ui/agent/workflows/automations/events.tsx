@@ -1,0 +1,213 @@
+import { useState } from 'react'
+import type { FieldErrors } from '#shared/api-error.ts'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Field } from '#ui/base/kit/field.tsx'
+import { Select } from '#ui/base/kit/select.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import type { Automation, EventTrigger } from '#ui/state/api/workflow-records.ts'
+import { eventAction, type EventDraft, eventDraft, eventSave, parseJsonObject } from './change-bodies.ts'
+import type { ChangeResult, TriggerChange } from './control.ts'
+import { fieldError, RunLimitsFields, TextField } from './run-limits.tsx'
+import type { TriggerSectionProps } from './schedules.tsx'
+import {
+  AutomationSection,
+  EditorForm,
+  InputsField,
+  RemoveDialog,
+  TriggerBox,
+  TriggerButton,
+} from './trigger-parts.tsx'
+
+/** Which editor is open: that of a trigger by its id, or the one for a new trigger. */
+type Editing = { readonly id: string | null } | null
+
+/** What happens elsewhere and starts an automation. */
+export function EventTriggerList({ automation, busy, errors, onClearErrors, onChange }: TriggerSectionProps) {
+  const [chosen, setChosen] = useState<Editing>(null)
+  const { event_triggers: triggers, can_manage_events: canManage } = automation
+  const edited = triggers.find(({ id }) => id === chosen?.id) ?? null
+  const isEditing = canManage && chosen !== null && (chosen.id === null || edited !== null)
+  const edit = (id: string | null) => {
+    onClearErrors()
+    setChosen({ id })
+  }
+  const change = async (body: TriggerChange) => {
+    const result = await onChange(body)
+    if (result.ok) setChosen(null)
+    return result
+  }
+  if (isEditing) {
+    return (
+      <EventTriggerEditor
+        key={edited ? `${edited.id}:${edited.revision}` : ''}
+        {...{ automation, busy, errors }}
+        trigger={edited}
+        onSave={(body) => void change(body)}
+        onCancel={() => setChosen(null)}
+      />
+    )
+  }
+  return (
+    <AutomationSection title="Event triggers">
+      {triggers.length === 0 && <Text tone="muted">No event triggers.</Text>}
+      {triggers.map((trigger) => (
+        <EventRow
+          key={trigger.id}
+          trigger={trigger}
+          canEdit={canManage}
+          disabled={busy}
+          onEdit={() => edit(trigger.id)}
+          onChange={change}
+        />
+      ))}
+      {canManage && (
+        <Button size="compact" className="self-start" disabled={busy} focusableWhenDisabled onClick={() => edit(null)}>
+          Add event trigger
+        </Button>
+      )}
+    </AutomationSection>
+  )
+}
+
+interface EventRowProps {
+  trigger: EventTrigger
+  canEdit: boolean
+  disabled: boolean
+  onEdit: () => void
+  onChange: (change: TriggerChange) => Promise<ChangeResult>
+}
+
+function EventRow({ trigger, canEdit, disabled, onEdit, onChange }: EventRowProps) {
+  const { subscription_key: key, paused, version_number, daily_limit, can_pause, can_resume, can_remove } = trigger
+  const send = (action: 'pause' | 'resume' | 'remove') => onChange(eventAction(action, trigger))
+  const facts = [
+    paused ? 'Paused' : 'Active',
+    `Version ${version_number}`,
+    daily_limit !== undefined && daily_limit !== null && `Up to ${daily_limit} events a day`,
+  ]
+  return (
+    <TriggerBox
+      label={`Event ${key}`}
+      title={key}
+      lines={[facts.filter(Boolean).join(' · ')]}
+      actions={
+        <>
+          {canEdit && (
+            <TriggerButton disabled={disabled} onClick={onEdit}>
+              Edit event
+            </TriggerButton>
+          )}
+          {can_pause && (
+            <TriggerButton disabled={disabled} onClick={() => void send('pause')}>
+              Pause event
+            </TriggerButton>
+          )}
+          {can_resume && (
+            <TriggerButton disabled={disabled} onClick={() => void send('resume')}>
+              Resume event
+            </TriggerButton>
+          )}
+          {can_remove && (
+            <RemoveDialog
+              title="Remove event trigger?"
+              description="This subscription will stop receiving events. The automation and its run history are kept."
+              confirmLabel="Remove event trigger"
+              cancelLabel="Keep event trigger"
+              trigger={<TriggerButton disabled={disabled}>Remove event</TriggerButton>}
+              onRemove={() => send('remove')}
+            />
+          )}
+        </>
+      }
+    />
+  )
+}
+
+interface EventTriggerEditorProps {
+  automation: Automation
+  trigger: EventTrigger | null
+  busy: boolean
+  errors: FieldErrors | null
+  onSave: (change: TriggerChange) => void
+  onCancel: () => void
+}
+
+function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCancel }: EventTriggerEditorProps) {
+  const { event_subscriptions: subscriptions, revision } = automation
+  const [draft, setDraft] = useState(() => eventDraft(trigger, subscriptions))
+  const [inputError, setInputError] = useState<string>()
+  const change = (next: Partial<EventDraft>) => setDraft((known) => ({ ...known, ...next }))
+  if (!trigger && subscriptions.length === 0) {
+    return (
+      <section aria-label="Add event trigger" className="flex flex-col items-start gap-2">
+        <Text as="p" tone="muted">
+          No available subscriptions. Ask the agent to add an event subscription first.
+        </Text>
+        <Button size="compact" onClick={onCancel}>
+          Back to event triggers
+        </Button>
+      </section>
+    )
+  }
+  const save = () => {
+    if (busy) return
+    const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
+    setInputError('error' in input ? input.error : undefined)
+    if ('value' in input) onSave(eventSave(automation, trigger, draft, input.value))
+  }
+  return (
+    <EditorForm
+      label="Edit event trigger"
+      title="Event trigger"
+      note={`Saving starts version ${revision} on future events. Existing runs keep their original version.`}
+      onSubmit={save}
+    >
+      {trigger ? (
+        <Text as="p" breakWords>
+          {trigger.subscription_key}
+        </Text>
+      ) : (
+        <Field label="Event subscription" error={fieldError(errors, 'subscription_key')}>
+          <Select
+            block
+            options={subscriptions.map(({ key }) => ({ value: key, label: key }))}
+            value={draft.subscriptionKey}
+            disabled={busy}
+            onValueChange={(subscriptionKey) => change({ subscriptionKey })}
+          />
+        </Field>
+      )}
+      <TextField
+        label="Daily event limit"
+        type="number"
+        min={0}
+        step={1}
+        error={fieldError(errors, 'daily_limit')}
+        value={draft.dailyLimit}
+        disabled={busy}
+        onChange={(dailyLimit) => change({ dailyLimit })}
+      />
+      <InputsField
+        label="Event inputs (JSON)"
+        error={inputError ?? fieldError(errors, 'input') ?? fieldError(errors, 'args')}
+        value={draft.input}
+        disabled={busy}
+        onChange={(input) => change({ input })}
+      />
+      <RunLimitsFields
+        limits={draft.limits}
+        errors={errors}
+        disabled={busy}
+        onChange={(limits) => change({ limits })}
+      />
+      <div className="flex flex-wrap justify-end gap-2">
+        <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onCancel}>
+          Cancel event edit
+        </Button>
+        <Button type="submit" variant="primary" disabled={busy} focusableWhenDisabled>
+          {busy ? 'Saving…' : 'Save event trigger'}
+        </Button>
+      </div>
+    </EditorForm>
+  )
+}

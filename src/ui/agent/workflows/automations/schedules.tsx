@@ -1,0 +1,267 @@
+import { useState } from 'react'
+import type { FieldErrors } from '#shared/api-error.ts'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Field } from '#ui/base/kit/field.tsx'
+import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import type { Automation, AutomationSchedule } from '#ui/state/api/workflow-records.ts'
+import {
+  minutesText,
+  parseJsonObject,
+  scheduleAction,
+  type ScheduleDraft,
+  scheduleDraft,
+  scheduleSave,
+} from './change-bodies.ts'
+import type { ChangeResult, TriggerChange } from './control.ts'
+import { fieldError, RunLimitsFields, TextField } from './run-limits.tsx'
+import {
+  AutomationSection,
+  EditorForm,
+  InputsField,
+  RemoveDialog,
+  TriggerBox,
+  TriggerButton,
+} from './trigger-parts.tsx'
+
+export interface TriggerSectionProps {
+  automation: Automation
+  busy: boolean
+  errors: FieldErrors | null
+  onClearErrors: () => void
+  onChange: (change: TriggerChange) => Promise<ChangeResult>
+}
+
+/** Which editor is open: that of a schedule by its key, or the one for a new schedule. */
+type Editing = { readonly key: string | null } | null
+
+/** When an automation runs by itself. */
+export function ScheduleList({ automation, busy, errors, onClearErrors, onChange }: TriggerSectionProps) {
+  const [chosen, setChosen] = useState<Editing>(null)
+  const { schedules, can_schedule: canSchedule } = automation
+  const exists = chosen?.key === null || schedules.some(({ key }) => key === chosen?.key)
+  const editing = canSchedule && exists ? chosen : null
+  const edit = (next: Editing) => {
+    onClearErrors()
+    setChosen(next)
+  }
+  const change = async (body: TriggerChange) => {
+    const result = await onChange(body)
+    if (result.ok) setChosen(null)
+    return result
+  }
+  const editorOf = (schedule: AutomationSchedule | null) => (
+    <ScheduleEditor
+      key={schedule ? `${schedule.key}:${schedule.revision}` : ''}
+      {...{ automation, schedule, busy, errors }}
+      onSave={(body) => void change(body)}
+      onCancel={() => edit(null)}
+    />
+  )
+  return (
+    <AutomationSection title="Schedules">
+      {schedules.map((schedule) =>
+        editing?.key === schedule.key ? (
+          editorOf(schedule)
+        ) : (
+          <ScheduleRow
+            key={schedule.id}
+            schedule={schedule}
+            canEdit={canSchedule}
+            disabled={busy || editing !== null}
+            onEdit={() => edit({ key: schedule.key })}
+            onChange={change}
+          />
+        ),
+      )}
+      {editing?.key === null ? (
+        editorOf(null)
+      ) : (
+        <>
+          {schedules.length === 0 && <Text tone="muted">No schedules.</Text>}
+          {canSchedule && (
+            <Button
+              size="compact"
+              className="self-start"
+              disabled={busy || editing !== null}
+              focusableWhenDisabled
+              onClick={() => edit({ key: null })}
+            >
+              Add schedule
+            </Button>
+          )}
+        </>
+      )}
+    </AutomationSection>
+  )
+}
+
+function timingText({ schedule: { type, seconds, expression, timezone } }: AutomationSchedule): string {
+  if (type === 'cron') return `${expression ?? ''} (${timezone ?? ''})`
+  return `Every ${minutesText(seconds ?? 0)} minutes`
+}
+
+interface ScheduleRowProps {
+  schedule: AutomationSchedule
+  canEdit: boolean
+  disabled: boolean
+  onEdit: () => void
+  onChange: (change: TriggerChange) => Promise<ChangeResult>
+}
+
+function ScheduleRow({ schedule, canEdit, disabled, onEdit, onChange }: ScheduleRowProps) {
+  const { key, paused, version_number, can_pause, can_resume, can_remove } = schedule
+  const send = (action: 'pause' | 'resume' | 'remove') => onChange(scheduleAction(action, schedule))
+  return (
+    <TriggerBox
+      label={key === 'primary' ? 'Schedule' : `Schedule ${key}`}
+      title={key}
+      lines={[`${paused ? 'Paused' : 'Active'} · Version ${version_number}`, timingText(schedule)]}
+      actions={
+        <>
+          {canEdit && (
+            <TriggerButton disabled={disabled} onClick={onEdit}>
+              Edit schedule
+            </TriggerButton>
+          )}
+          {can_pause && (
+            <TriggerButton disabled={disabled} onClick={() => void send('pause')}>
+              Pause schedule
+            </TriggerButton>
+          )}
+          {can_resume && (
+            <TriggerButton disabled={disabled} onClick={() => void send('resume')}>
+              Resume schedule
+            </TriggerButton>
+          )}
+          {can_remove && (
+            <RemoveDialog
+              title="Remove schedule?"
+              description="Future scheduled runs will stop. The automation and its run history are kept."
+              confirmLabel="Remove schedule"
+              cancelLabel="Keep schedule"
+              trigger={<TriggerButton disabled={disabled}>Remove schedule</TriggerButton>}
+              onRemove={() => send('remove')}
+            />
+          )}
+        </>
+      }
+    />
+  )
+}
+
+const frequencies = [
+  { value: 'interval', label: 'Interval' },
+  { value: 'cron', label: 'Cron' },
+] as const
+
+interface ScheduleEditorProps {
+  automation: Automation
+  schedule: AutomationSchedule | null
+  busy: boolean
+  errors: FieldErrors | null
+  onSave: (change: TriggerChange) => void
+  onCancel: () => void
+}
+
+function ScheduleEditor({ automation, schedule, busy, errors, onSave, onCancel }: ScheduleEditorProps) {
+  const [draft, setDraft] = useState(() => scheduleDraft(schedule, automation.schedules))
+  const [inputError, setInputError] = useState<string>()
+  const change = (next: Partial<ScheduleDraft>) => setDraft((known) => ({ ...known, ...next }))
+  const save = () => {
+    if (busy) return
+    const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
+    setInputError('error' in input ? input.error : undefined)
+    if ('value' in input) onSave(scheduleSave(automation, schedule, draft, input.value))
+  }
+  const scheduleError = fieldError(errors, 'schedule')
+  return (
+    <EditorForm
+      label="Edit schedule"
+      title={schedule ? `Edit ${schedule.key}` : 'Add schedule'}
+      note={`Saving schedules version ${automation.revision}. Existing runs keep their original version.`}
+      onSubmit={save}
+    >
+      {!schedule && (
+        <TextField
+          label="Schedule name"
+          description="Use lowercase letters, numbers, hyphens or underscores."
+          required
+          maxLength={64}
+          pattern="[a-z][a-z0-9_\-]{0,63}"
+          value={draft.key}
+          disabled={busy}
+          onChange={(key) => change({ key })}
+        />
+      )}
+      <Field label="Frequency" error={scheduleError}>
+        <SegmentedControl
+          options={frequencies}
+          value={draft.type}
+          disabled={busy}
+          onValueChange={(type) => change({ type })}
+        />
+      </Field>
+      {draft.type === 'interval' ? (
+        <TextField
+          label="Every (minutes)"
+          type="number"
+          min={0}
+          step="any"
+          required
+          error={scheduleError}
+          value={draft.minutes}
+          disabled={busy}
+          onChange={(minutes) => change({ minutes })}
+        />
+      ) : (
+        <>
+          <TextField
+            label="Cron expression"
+            required
+            error={scheduleError}
+            value={draft.expression}
+            disabled={busy}
+            onChange={(expression) => change({ expression })}
+          />
+          <TextField
+            label="Time zone"
+            required
+            value={draft.timezone}
+            disabled={busy}
+            onChange={(timezone) => change({ timezone })}
+          />
+        </>
+      )}
+      <TextField
+        label="Report to conversation"
+        required
+        error={fieldError(errors, 'conversation_id')}
+        value={draft.conversationId}
+        disabled={busy}
+        onChange={(conversationId) => change({ conversationId })}
+      />
+      <InputsField
+        label="Inputs (JSON)"
+        error={inputError ?? fieldError(errors, 'input') ?? fieldError(errors, 'args')}
+        value={draft.input}
+        disabled={busy}
+        onChange={(input) => change({ input })}
+      />
+      <RunLimitsFields
+        limits={draft.limits}
+        errors={errors}
+        disabled={busy}
+        onChange={(limits) => change({ limits })}
+      />
+      <div className="flex flex-wrap justify-end gap-2">
+        <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onCancel}>
+          Cancel schedule edit
+        </Button>
+        <Button type="submit" variant="primary" disabled={busy} focusableWhenDisabled>
+          {busy ? 'Saving…' : 'Save schedule'}
+        </Button>
+      </div>
+    </EditorForm>
+  )
+}

@@ -1,0 +1,144 @@
+import { type ReactElement, type ReactNode, useEffect, useId, useRef } from 'react'
+import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Field } from '#ui/base/kit/field.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { Textarea } from '#ui/base/kit/textarea.tsx'
+import type { ChangeResult } from './control.ts'
+
+/** A part of an automation's page. */
+export function AutomationSection({ title, children }: { title: string; children: ReactNode }) {
+  const headingId = useId()
+  return (
+    <section aria-labelledby={headingId} tabIndex={-1} className="flex flex-col gap-2 outline-none">
+      <Text as="h3" id={headingId} size="sm" tone="subtle">
+        {title}
+      </Text>
+      {children}
+    </section>
+  )
+}
+
+export interface TriggerBoxProps {
+  label: string
+  title: string
+  lines: readonly string[]
+  actions: ReactNode
+}
+
+/** One schedule or event of an automation with what can be done to it. */
+export const TriggerBox = ({ label, title, lines, actions }: TriggerBoxProps) => (
+  <section aria-label={label} className="rounded-popup border border-line-soft px-3 py-2">
+    <Text as="h4" weight="medium" breakWords className="text-ui-compact">
+      {title}
+    </Text>
+    {lines.map((line) => (
+      <Text key={line} as="p" size="sm" tone="muted" breakWords>
+        {line}
+      </Text>
+    ))}
+    <div className="-mx-1.5 mt-1 flex flex-wrap gap-x-1 empty:hidden">{actions}</div>
+  </section>
+)
+
+export const TriggerButton = ({
+  disabled,
+  onClick,
+  children,
+}: {
+  disabled: boolean
+  onClick?: () => void
+  children: string
+}) => (
+  <Button variant="ghost" size="compact-xs" disabled={disabled} focusableWhenDisabled onClick={onClick}>
+    {children}
+  </Button>
+)
+
+export interface RemoveDialogProps {
+  title: string
+  description: string
+  confirmLabel: string
+  cancelLabel: string
+  trigger: ReactElement
+  onRemove: () => Promise<ChangeResult>
+}
+
+/** A refused change keeps the question open, with the reason. */
+export const RemoveDialog = ({ onRemove, ...dialog }: RemoveDialogProps) => (
+  <ConfirmDialog
+    {...dialog}
+    tone="danger"
+    pendingLabel="Removing…"
+    onConfirm={async () => {
+      const result = await onRemove()
+      if (!result.ok) throw new Error(result.error)
+    }}
+  />
+)
+
+export interface InputsFieldProps {
+  label: string
+  value: string
+  error: string | undefined
+  description?: string | undefined
+  disabled: boolean
+  onChange: (value: string) => void
+}
+
+export const InputsField = ({ label, value, error, description, disabled, onChange }: InputsFieldProps) => (
+  <Field label={label} error={error} description={description}>
+    <Textarea
+      minRows={3}
+      maxRows={8}
+      spellCheck={false}
+      value={value}
+      disabled={disabled}
+      className="font-mono text-ui-sm"
+      onValueChange={onChange}
+    />
+  </Field>
+)
+
+export interface EditorFormProps {
+  label: string
+  title: string
+  note: string
+  onSubmit: () => void
+  children: ReactNode
+}
+
+export function EditorForm({ label, title, note, onSubmit, children }: EditorFormProps) {
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    const section = form.current?.closest<HTMLElement>('section[tabindex]')
+    form.current?.querySelector<HTMLElement>('input, textarea')?.focus()
+    return () => {
+      // The button that opened the editor is another one by then, so the keyboard goes on from the section.
+      requestAnimationFrame(() => {
+        if (document.activeElement === document.body) section?.focus({ preventScroll: true })
+      })
+    }
+  }, [])
+  return (
+    <form
+      ref={form}
+      aria-label={label}
+      className="flex flex-col gap-4 rounded-popup border border-line-soft p-3"
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSubmit()
+      }}
+    >
+      <div>
+        <Text as="h4" weight="medium">
+          {title}
+        </Text>
+        <Text as="p" size="sm" tone="muted">
+          {note}
+        </Text>
+      </div>
+      {children}
+    </form>
+  )
+}

@@ -1,0 +1,76 @@
+import { lazy, Suspense, useMemo, useState } from 'react'
+import { Skeleton } from '#ui/base/kit/skeleton.tsx'
+import type { RowOptions } from '#ui/conversation/transcript/view/transcript-context.ts'
+import type { ConversationClient, ConversationRecord } from '#ui/state/conversation/types.ts'
+import type { WorkflowAccess } from './run/run-store.ts'
+
+const WorkflowRunCard = lazy(async () => ({ default: (await import('./run/run-card.tsx')).WorkflowRunCard }))
+const WorkflowProposalView = lazy(async () => ({
+  default: (await import('./proposal/proposal-view.tsx')).WorkflowProposalView,
+}))
+const NeedsYouStack = lazy(async () => ({ default: (await import('./needs-you/stack.tsx')).NeedsYouStack }))
+
+export interface WorkflowViewsHost {
+  api: WorkflowAccess['api']
+  organizationId: string
+  agentId: string
+  conversationId: string
+  conversation: ConversationClient
+  record: ConversationRecord
+  agentName: string
+  onOpenThread: RowOptions['onOpenThread']
+  onOpenLink: RowOptions['onOpenLink']
+}
+
+const isWaiting = ({ pending_question, waiting_runs, stopped_runs }: ConversationRecord): boolean =>
+  Boolean(pending_question || waiting_runs?.length || stopped_runs?.length)
+
+/** What a conversation shows of workflows. The functions stay the same while text streams, as the rows need it. */
+export function useWorkflowViews(host: WorkflowViewsHost) {
+  const { api, organizationId, agentId, conversationId, conversation, record, agentName } = host
+  const { onOpenThread, onOpenLink } = host
+  const views = useMemo(() => {
+    const access: WorkflowAccess = { api, call: { organizationId, agentId }, openLink: onOpenLink }
+    const openThread = onOpenThread && ((threadId: string, title: string) => onOpenThread(agentId, threadId, '', title))
+    const renderWorkflowRun: RowOptions['renderWorkflowRun'] = (part) => (
+      <Suspense fallback={<Skeleton shape="block" height={64} className="rounded-xl" />}>
+        <WorkflowRunCard
+          key={part.run_id}
+          access={access}
+          part={part}
+          conversationId={conversationId}
+          onOpenThread={openThread}
+        />
+      </Suspense>
+    )
+    const renderWorkflowProposal: RowOptions['renderWorkflowProposal'] = ({ proposal_id, summary }) => (
+      <Suspense fallback={<Skeleton shape="block" height={360} className="rounded-xl" />}>
+        <WorkflowProposalView
+          key={proposal_id}
+          access={access}
+          conversation={conversation}
+          proposalId={proposal_id}
+          summary={summary}
+        />
+      </Suspense>
+    )
+    return { access, openThread, renderWorkflowRun, renderWorkflowProposal }
+  }, [api, organizationId, agentId, conversationId, conversation, onOpenThread, onOpenLink])
+
+  // What was answered there stays to be seen.
+  const [hasWaited, setHasWaited] = useState(false)
+  if (!hasWaited && isWaiting(record)) setHasWaited(true)
+  const { access, openThread, renderWorkflowRun, renderWorkflowProposal } = views
+  const waiting = hasWaited && (
+    <Suspense>
+      <NeedsYouStack
+        access={access}
+        conversation={conversation}
+        conversationId={conversationId}
+        agentName={agentName}
+        onOpenThread={openThread}
+      />
+    </Suspense>
+  )
+  return { renderWorkflowRun, renderWorkflowProposal, waiting }
+}

@@ -1,0 +1,38 @@
+import { Button } from '#ui/base/kit/button.tsx'
+import { CheckCircle2 } from '#ui/base/kit/icons/registry.ts'
+import type { Decision, RunPause } from '../run/run-store.ts'
+import { FailureLine } from '../run/text-blocks.tsx'
+import { SentLine } from './sent-line.tsx'
+
+export interface RunApprovalControlsProps {
+  pause: RunPause
+  error: string | null
+  onDecide: (decision: Decision) => void
+}
+
+/** For one pause of a run. Whoever shows them keys them by it. */
+export function RunApprovalControls({ pause, error, onDecide }: RunApprovalControlsProps) {
+  const { decision, isSent } = pause
+  if (decision && isSent) {
+    const isApproved = decision === 'approve'
+    return (
+      <SentLine icon={CheckCircle2} tone={isApproved ? 'success' : 'muted'}>
+        {isApproved ? 'Approved. The run is going on.' : 'Declined. The run is stopping.'}
+      </SentLine>
+    )
+  }
+  const isSending = decision !== null
+  return (
+    <div className="flex flex-col gap-2">
+      <FailureLine text={error} />
+      <div className="flex justify-end gap-2">
+        <Button variant="outline" disabled={isSending} focusableWhenDisabled onClick={() => onDecide('decline')}>
+          {decision === 'decline' ? 'Declining…' : 'Decline'}
+        </Button>
+        <Button variant="primary" disabled={isSending} focusableWhenDisabled onClick={() => onDecide('approve')}>
+          {decision === 'approve' ? 'Approving…' : 'Approve'}
+        </Button>
+      </div>
+    </div>
+  )
+}

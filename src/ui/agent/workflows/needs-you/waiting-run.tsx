@@ -1,0 +1,48 @@
+import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
+import { settlePause, type WorkflowAccess } from '../run/run-store.ts'
+import { runOriginText } from '../texts/origins.ts'
+import { runTitle } from '../texts/run-texts.ts'
+import { NeedsYouCard } from './needs-you-card.tsx'
+
+/** Opens the conversation that a run reports to. */
+export type OpenRunThread = (conversationId: string, title: string) => void
+
+export interface WaitingRunCardProps {
+  access: WorkflowAccess
+  run: WorkflowRun
+  now: number
+  onOpenThread?: OpenRunThread | undefined
+  onDismiss?: (() => Promise<unknown>) | undefined
+  onAnswered?: ((answer: string) => void) | undefined
+}
+
+/** A run that stopped to ask. */
+export function WaitingRunCard({ access, run, now, onOpenThread, onDismiss, onAnswered }: WaitingRunCardProps) {
+  const { id, conversation_id, finished_at: askedAt } = run
+  const title = runTitle(run)
+  return (
+    <NeedsYouCard
+      source={title}
+      questions={[
+        { id: 'answer', question: run.note || run.error || 'This run is waiting for you.', multiSelect: false },
+      ]}
+      context={runOriginText(run)}
+      askedAt={askedAt}
+      now={now}
+      canAnswer={run.can_answer && Boolean(askedAt)}
+      onAnswer={async ({ answer: texts = [] }) => {
+        const answer = texts.join('\n')
+        const questionAt = askedAt ?? ''
+        await settlePause(
+          access,
+          id,
+          (current) => current.finished_at === questionAt,
+          () => access.api.answerWorkflowRun({ ...access.call, runId: id, answer, questionAt }),
+        )
+        onAnswered?.(answer)
+      }}
+      onOpen={conversation_id && onOpenThread ? () => onOpenThread(conversation_id, title) : undefined}
+      onDismiss={run.can_dismiss ? onDismiss : undefined}
+    />
+  )
+}

@@ -1,0 +1,157 @@
+import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { formatTimeFromNow } from '#ui/base/common/ages.ts'
+import { PanelBackHeader } from '#ui/base/common/back-header.tsx'
+import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
+import { PanelRow } from '#ui/base/common/panel-row.tsx'
+import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
+import { Callout } from '#ui/base/kit/callout.tsx'
+import { Archive, Workflow } from '#ui/base/kit/icons/registry.ts'
+import { Separator } from '#ui/base/kit/separator.tsx'
+import { Skeleton } from '#ui/base/kit/skeleton.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { createAutomationControl } from '../automations/control.ts'
+import { SavedAutomations } from '../automations/saved-automations.tsx'
+import type { WorkflowAccess } from '../run/run-store.ts'
+import { type WorkflowListRow, workflowListRows } from './list-rows.ts'
+import { createWorkflowsStore, type WorkflowsState } from './panel-store.ts'
+import { RunStatusIcon } from './run-status-icon.tsx'
+import { RunTotalsBlock } from './run-totals.tsx'
+import { WorkflowView, workflowTitle } from './workflow-view.tsx'
+
+const pollMs = 10_000
+
+export interface AgentWorkflowsProps {
+  access: WorkflowAccess
+  /** When the agent has no workflows. */
+  empty: ReactNode
+  /** Stands under the list. */
+  footer?: ReactNode
+}
+
+/** The workflows of one agent. Whoever shows them keys them by the agent. */
+export function AgentWorkflows({ access, empty, footer }: AgentWorkflowsProps) {
+  const [store] = useState(() => createWorkflowsStore(access))
+  const [control] = useState(() => createAutomationControl(access))
+  const state = useSyncExternalStore(store.subscribe, store.getSnapshot)
+  const isSavedOpen = useSyncExternalStore(control.subscribe, () => control.getSnapshot().opened)
+  const now = useMinuteClock()
+  /** The row that the person went through last. On the way back the keyboard goes on from there. */
+  const leftThroughRef = useRef<string | null>(null)
+  useEffect(() => pollWhileVisible(store.poll, pollMs), [store])
+  useEffect(() => {
+    return () => {
+      store.dispose()
+      control.dispose()
+    }
+  }, [store, control])
+
+  if (isSavedOpen) return <SavedAutomations access={access} control={control} />
+  const rows = workflowListRows(state)
+  const { selected, detail, detailError, totals, summaries, summariesError } = state
+  if (detail) return <WorkflowView key={detail.path} store={store} state={state} detail={detail} now={now} />
+  if (selected !== null) {
+    const summary = summaries?.workflows.find(({ path }) => path === selected)
+    const title = summary ? workflowTitle(summary) : rows.find(({ path }) => path === selected)?.name
+    return (
+      <section aria-label="Workflow" className="flex flex-col gap-4">
+        <PanelBackHeader
+          title={title ?? 'Workflow'}
+          label="workflows"
+          autoFocus
+          onBack={() => store.chooseWorkflow(null)}
+        />
+        {detailError ? (
+          <Callout tone="danger" description={detailError} />
+        ) : (
+          <Skeleton shape="block" height={160} aria-label="Loading workflow" />
+        )}
+        {detailError && totals && (
+          <RunTotalsBlock
+            totals={totals.workflows.find(({ workflow_path }) => workflow_path === selected)}
+            days={totals.days}
+            now={now}
+          />
+        )}
+      </section>
+    )
+  }
+  return (
+    <WorkflowList
+      state={state}
+      rows={rows}
+      now={now}
+      leftThroughRef={leftThroughRef}
+      onOpen={store.chooseWorkflow}
+      onOpenSaved={control.open}
+      empty={summaries?.workflows.length === 0 && empty}
+      isLoading={!summaries && summariesError === null}
+      footer={footer}
+    />
+  )
+}
+
+interface WorkflowListProps {
+  state: WorkflowsState
+  rows: readonly WorkflowListRow[]
+  now: number
+  isLoading: boolean
+  empty: ReactNode
+  footer: ReactNode
+  leftThroughRef: RefObject<string | null>
+  onOpen: (path: string) => void
+  onOpenSaved: () => void
+}
+
+const savedRow = 'workflow-row-saved'
+const rowOf = (path: string) => `workflow-row:${path}`
+
+function WorkflowList(props: WorkflowListProps) {
+  const { state, rows, now, isLoading, empty, footer, leftThroughRef, onOpen, onOpenSaved } = props
+  useEffect(() => {
+    if (leftThroughRef.current) document.getElementById(leftThroughRef.current)?.focus()
+  }, [leftThroughRef])
+  const leaveThrough = (rowId: string, open: () => void) => {
+    leftThroughRef.current = rowId
+    open()
+  }
+  return (
+    <section aria-label="Automations" className="flex flex-col gap-2">
+      <Text as="h2" size="heading" weight="semibold" className="px-2 py-1">
+        Automations
+      </Text>
+      <PanelRow
+        id={savedRow}
+        icon={Archive}
+        title="Saved automations"
+        detail="Definitions and run history"
+        onOpen={() => leaveThrough(savedRow, onOpenSaved)}
+      />
+      <Separator />
+      {state.summariesError && <Callout tone="danger" description={state.summariesError} />}
+      {isLoading && <Skeleton shape="block" height={144} aria-label="Loading workflows" />}
+      {empty}
+      {rows.length > 0 && (
+        <div>
+          {rows.map((row) => (
+            <PanelRow
+              key={row.path}
+              id={rowOf(row.path)}
+              icon={Workflow}
+              title={row.name}
+              detail={detailOf(row, now)}
+              trailing={row.lastRun && <RunStatusIcon run={row.lastRun} />}
+              openIcon={row.lastRun ? null : undefined}
+              onOpen={() => leaveThrough(rowOf(row.path), () => onOpen(row.path))}
+            />
+          ))}
+        </div>
+      )}
+      {footer}
+    </section>
+  )
+}
+
+function detailOf({ lastRan, counted, description }: WorkflowListRow, now: number): string | null {
+  const time = formatTimeFromNow(lastRan, now)
+  return time ? [`Last ran ${time}`, counted].filter(Boolean).join(' · ') : description
+}

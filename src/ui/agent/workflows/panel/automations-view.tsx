@@ -1,0 +1,32 @@
+import { useMemo } from 'react'
+import { EmptyState } from '#ui/base/kit/empty-state.tsx'
+import { Workflow } from '#ui/base/kit/icons/registry.ts'
+import { useWorkspace } from '#ui/state/workspace-context.ts'
+import { usePanelHost } from '../../panel/panel-host.ts'
+import { AgentRoutines } from '../../settings/routines.tsx'
+import { AgentWorkflows } from './agent-workflows.tsx'
+
+/** What the agent of the side panel does by itself. */
+export function AutomationsView() {
+  const { organizationId, agent, openLink } = usePanelHost()
+  const { api } = useWorkspace()
+  const { id: agentId, name } = agent
+  const access = useMemo(
+    () => ({ api: api.conversations, call: { organizationId, agentId }, openLink }),
+    [api, organizationId, agentId, openLink],
+  )
+  return (
+    <AgentWorkflows
+      access={access}
+      footer={<AgentRoutines />}
+      empty={
+        <EmptyState
+          size="sm"
+          icon={Workflow}
+          title="No workflows yet"
+          description={`Ask ${name} to save a repeatable task as a workflow.`}
+        />
+      }
+    />
+  )
+}

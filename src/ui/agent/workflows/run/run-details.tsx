@@ -1,0 +1,195 @@
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
+import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
+import { Callout } from '#ui/base/kit/callout.tsx'
+import { CollapsiblePanel, CollapsibleRoot } from '#ui/base/kit/collapsible.tsx'
+import { Skeleton } from '#ui/base/kit/skeleton.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import type { RunCheckpoint, WorkflowRun } from '#ui/state/api/workflow-records.ts'
+import { RunAnswerForm } from '../needs-you/answer-form.tsx'
+import { RunApprovalControls } from '../needs-you/approval.tsx'
+import { DecisionHistoryView } from '../needs-you/decisions.tsx'
+import { runCostTexts, runNote, runNoteUnlessSleeping } from '../texts/run-texts.ts'
+import {
+  createRunDetails,
+  type RunDetails,
+  type RunDetailsState,
+  shownPause,
+  type WorkflowAccess,
+} from './run-store.ts'
+import { WorkflowRunHeader } from './run-header.tsx'
+import { RunNote } from './run-note.tsx'
+import { StepAttempts } from './step-attempt.tsx'
+import { RunStepView } from './step-view.tsx'
+
+const refreshMs = 10_000
+
+export interface WorkflowRunDetailsProps {
+  access: WorkflowAccess
+  /** Another record of the same run changes the card; it keeps what is open in it. */
+  run: WorkflowRun
+  now: number
+  /** Begins open, since this whole run is known, and comes into view. */
+  isNew?: boolean
+  icon?: ReactNode
+  /** Whether the card was open, for when it gives its place to something else for a while. */
+  wasOpenRef?: RefObject<boolean>
+  /** Stands under the head. */
+  children?: ReactNode
+}
+
+/** One run with what it asks, what it used and every step. Whoever shows it keys it by the run's id. */
+export function WorkflowRunDetails({
+  access,
+  run,
+  now,
+  isNew = false,
+  icon,
+  wasOpenRef,
+  children,
+}: WorkflowRunDetailsProps) {
+  const [details] = useState(() => createRunDetails(access, run, isNew))
+  const state = useSyncExternalStore(details.subscribe, details.getSnapshot)
+  const card = useRef<HTMLDivElement>(null)
+  useEffect(() => details.receive(run), [details, run])
+  useEffect(() => details.dispose, [details])
+  useEffect(() => {
+    if (wasOpenRef?.current) details.setOpen(true)
+  }, [details, wasOpenRef])
+  const setOpen = (open: boolean) => {
+    if (wasOpenRef) wasOpenRef.current = open
+    details.setOpen(open)
+  }
+  useEffect(() => {
+    if (!state.open) return
+    // Opening has just loaded it.
+    let isFirst = true
+    return pollWhileVisible(async () => {
+      if (!isFirst) await details.refresh()
+      isFirst = false
+    }, refreshMs)
+  }, [details, state.open])
+  useLayoutEffect(() => {
+    if (isNew)
+      card.current?.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
+  }, [isNew])
+  return (
+    <CollapsibleRoot ref={card} open={state.open} onOpenChange={setOpen} className="flex flex-col">
+      <WorkflowRunHeader run={state.run} now={now} icon={icon} />
+      {children && <div className="pt-3">{children}</div>}
+      <Pause details={details} state={state} />
+      <CollapsiblePanel>
+        <div className="flex flex-col gap-3 pt-3">
+          <RunContent access={access} details={details} state={state} />
+        </div>
+      </CollapsiblePanel>
+    </CollapsibleRoot>
+  )
+}
+
+interface PartProps {
+  access: WorkflowAccess
+  details: RunDetails
+  state: RunDetailsState
+}
+
+/** What has to be decided stands there, whether or not the card is open. */
+function Pause({ details, state }: Omit<PartProps, 'access'>) {
+  const { run } = state
+  const pause = shownPause(state)
+  const { checkpoint } = run
+  if (!checkpoint && !pause) return null
+  return (
+    <div className="flex flex-col gap-3 pt-3">
+      {checkpoint && <CheckpointText checkpoint={checkpoint} />}
+      {pause && (
+        <RunApprovalControls
+          key={pause.resumeCount}
+          pause={pause}
+          error={state.decisionError}
+          onDecide={(decision) => void details.decide(pause, decision)}
+        />
+      )}
+    </div>
+  )
+}
+
+function CheckpointText({ checkpoint: { prompt, preview } }: { checkpoint: RunCheckpoint }) {
+  return (
+    <>
+      <Text as="p" size="body" weight="semibold" breakWords className="whitespace-pre-wrap">
+        {prompt}
+      </Text>
+      {preview && (
+        <div className="rounded-lg bg-(--agents-workflow-code) px-3 pt-2 pb-2.5">
+          <Text as="div" size="sm" tone="muted">
+            Details to review
+          </Text>
+          <pre
+            role="group"
+            aria-label="Details to review"
+            // It scrolls, so the keyboard has to reach it.
+            tabIndex={0}
+            className="m-0 mt-1 max-h-80 overflow-y-auto font-mono text-ui-compact wrap-anywhere whitespace-pre-wrap focus-visible:outline-2 focus-visible:outline-focus"
+          >
+            {preview}
+          </pre>
+        </div>
+      )}
+    </>
+  )
+}
+
+function RunContent({ access, details, state: { run, isLoaded, error, retrying } }: PartProps) {
+  const costs = runCostTexts(run)
+  const note = error && !isLoaded ? runNote(run) : runNoteUnlessSleeping(run)
+  return (
+    <>
+      {costs.length > 0 && (
+        <Text as="p" size="sm" tone="muted" tabular>
+          Used {costs.join(' · ')}
+        </Text>
+      )}
+      {note && <RunNote {...note} />}
+      {run.can_answer && run.finished_at && (
+        <RunAnswerForm
+          key={run.finished_at}
+          access={access}
+          runId={run.id}
+          questionAt={run.finished_at}
+          onAnswered={details.settled}
+        />
+      )}
+      {error && <Callout tone="danger" description={error} />}
+      {!isLoaded && !error && <Skeleton shape="block" height={72} aria-label="Loading run" />}
+      {isLoaded && run.decision_history && (
+        <DecisionHistoryView access={access} runId={run.id} history={run.decision_history} />
+      )}
+      {isLoaded && run.steps && run.steps.length > 0 && (
+        <div className="border-s border-line ps-3">
+          <StepAttempts
+            named
+            steps={run.steps}
+            renderAttempt={(step) => (
+              <RunStepView
+                access={access}
+                runId={run.id}
+                step={step}
+                onRetry={step.id === run.retry_step_id ? () => void details.retry() : undefined}
+                retrying={retrying}
+              />
+            )}
+          />
+        </div>
+      )}
+    </>
+  )
+}

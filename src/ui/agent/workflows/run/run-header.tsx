@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Badge } from '#ui/base/kit/badge.tsx'
+import { HeadlessCollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
+import { focusOutlineInside } from '#ui/base/kit/core/states.ts'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { ChevronDown } from '#ui/base/kit/icons/registry.ts'
+import { Text } from '#ui/base/kit/text.tsx'
+import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
+import { formatUsd } from '../texts/numbers.ts'
+import { eventOriginText, runOriginText } from '../texts/origins.ts'
+import { runStatusBadge, runTitle, wakeText } from '../texts/run-texts.ts'
+import { relativeTimeText, runDuration } from '../texts/times.ts'
+
+function originOf({ source, started_by }: WorkflowRun): string | null {
+  if (source === 'event') return started_by ? `Started by ${eventOriginText(started_by)}` : 'Started by an event'
+  return source === 'chat' ? null : runOriginText({ source, started_by: started_by ?? null })
+}
+
+/** Opens and closes the details of a run. */
+export function WorkflowRunHeader({ run, now, icon }: { run: WorkflowRun; now: number; icon?: ReactNode }) {
+  const started = relativeTimeText(run.started_at, now)
+  const badge = runStatusBadge(run)
+  const facts = [
+    started?.text,
+    runDuration(run.started_at, run.finished_at),
+    run.spent_usd > 0 && formatUsd(run.spent_usd),
+    wakeText(run, now),
+    originOf(run),
+  ].filter(Boolean)
+  return (
+    <HeadlessCollapsibleTrigger
+      className={mergeClassNames(
+        'group/run flex w-full cursor-pointer items-center gap-2.5 rounded-md text-start',
+        focusOutlineInside,
+      )}
+    >
+      {icon}
+      <span className="min-w-0 flex-1">
+        <Text weight="medium" breakWords className="block">
+          {runTitle(run)}
+        </Text>
+        <Text size="sm" tone="muted" tabular breakWords className="block" title={started?.title}>
+          {facts.join(' · ')}
+        </Text>
+      </span>
+      <Badge size="sm" tone={badge.tone}>
+        {badge.label}
+      </Badge>
+      <Icon
+        icon={ChevronDown}
+        size="sm"
+        tone="muted"
+        className="transition-[rotate] duration-move ease-ui-out group-data-panel-open/run:rotate-180 motion-reduce:transition-none"
+      />
+    </HeadlessCollapsibleTrigger>
+  )
+}

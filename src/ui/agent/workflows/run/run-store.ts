@@ -1,0 +1,209 @@
+import { dequal } from 'dequal/lite'
+import { errorText, TavApiError } from '#shared/api-error.ts'
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
+import type { AgentCall } from '#ui/state/api/request.ts'
+import type { RunCheckpoint, WorkflowRun } from '#ui/state/api/workflow-records.ts'
+
+export type WorkflowApi = ApiClient['conversations']
+
+/** What every view of an agent's workflows asks the service with. */
+export interface WorkflowAccess {
+  readonly api: WorkflowApi
+  readonly call: Pick<AgentCall, 'organizationId' | 'agentId'>
+  readonly openLink?: ((url: string) => void) | undefined
+}
+
+/** The earlier value when the next one says the same: a poll that brings nothing new changes nothing. */
+export const keepEqual = <T>(earlier: T, next: T): T => (dequal(earlier, next) ? earlier : next)
+
+export type Decision = 'approve' | 'decline'
+
+/** A place where a run waits for a decision. */
+export interface RunPause {
+  readonly checkpoint: RunCheckpoint
+  readonly resumeCount: number
+  /** What was decided here. */
+  readonly decision: Decision | null
+  readonly isSent: boolean
+}
+
+export interface RunDetailsState {
+  /** The newest record that is known. */
+  readonly run: WorkflowRun
+  /** The steps and decisions are there too. */
+  readonly isLoaded: boolean
+  readonly open: boolean
+  readonly retrying: boolean
+  readonly error: string | null
+  /** The pause that was decided here last. */
+  readonly decided: RunPause | null
+  readonly decisionError: string | null
+}
+
+export interface RunDetails extends ReadableStore<RunDetailsState> {
+  /** A record from outside: a list that was read again, or a message that changed. */
+  receive(run: WorkflowRun): void
+  setOpen(open: boolean): void
+  /** Reads a run again that goes on. */
+  refresh(): Promise<void>
+  retry(): Promise<void>
+  decide(pause: RunPause, decision: Decision): Promise<void>
+  /** An answer was sent; the run is as the service told then. */
+  settled(run: WorkflowRun): void
+  dispose(): void
+}
+
+/** A list that was asked before the last change may come after it. */
+const isBehind = (run: WorkflowRun, known: WorkflowRun): boolean =>
+  run.resume_count < known.resume_count ||
+  (run.resume_count === known.resume_count && run.step_count < known.step_count)
+
+/** Lists leave out what only the run itself tells. */
+const withKnownSteps = (run: WorkflowRun, known: WorkflowRun): WorkflowRun => ({
+  ...run,
+  steps: run.steps ?? known.steps ?? null,
+  decision_history: run.decision_history ?? known.decision_history ?? null,
+})
+
+/** One run, whose record comes from four sides. The newest request wins, whichever answer comes first. */
+export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowRun, isOpen = false): RunDetails {
+  const store = createSnapshotStore<RunDetailsState>({
+    run: first,
+    isLoaded: isOpen,
+    open: isOpen,
+    retrying: false,
+    error: null,
+    decided: null,
+    decisionError: null,
+  })
+  const update = (change: Partial<RunDetailsState>) => {
+    const known = store.getSnapshot()
+    // What went wrong at one pause says nothing about the next.
+    const isOtherPause = change.run !== undefined && change.run.resume_count !== known.run.resume_count
+    store.set({ ...known, ...(isOtherPause && { decisionError: null }), ...change })
+  }
+  const runCall = { ...call, runId: first.id }
+  let received = first
+  let generation = 0
+  let loads = new AbortController()
+
+  const show = (run: WorkflowRun, more: Partial<RunDetailsState> = {}) => {
+    const known = store.getSnapshot()
+    const isNews = !known.isLoaded || !dequal(known.run, run)
+    if (isNews || Object.keys(more).length > 0) update({ run: isNews ? run : known.run, isLoaded: true, ...more })
+  }
+  /** Whatever is under way is out of date. */
+  const begin = (): number => {
+    loads.abort()
+    loads = new AbortController()
+    return ++generation
+  }
+
+  async function load(): Promise<void> {
+    const current = begin()
+    try {
+      const run = await api.workflowRun({ ...runCall, signal: loads.signal })
+      if (current === generation) show(run, store.getSnapshot().error === null ? {} : { error: null })
+    } catch (error) {
+      if (current === generation) update({ error: errorText(error, 'This run could not be loaded. Try again.') })
+    }
+  }
+
+  /** Shows what a change answered, unless the conversation has told of the run meanwhile: then it is older than that. */
+  function settle(run: WorkflowRun, receivedBefore: WorkflowRun, more: Partial<RunDetailsState>): void {
+    begin()
+    if (received === receivedBefore) return show(run, more)
+    update(more)
+    void load()
+  }
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    receive(run) {
+      if (dequal(run, received)) return
+      received = run
+      const known = store.getSnapshot()
+      const isOld = isBehind(run, known.run)
+      if (!isOld) update({ run: known.isLoaded ? withKnownSteps(run, known.run) : run })
+      if ((known.open || isOld) && !known.retrying) void load()
+    },
+    setOpen(open) {
+      update({ open, error: null })
+      if (open) void load()
+      else begin()
+    },
+    async refresh() {
+      const { open, retrying, isLoaded, run } = store.getSnapshot()
+      if (open && !retrying && isLoaded && !run.finished_at) await load()
+    },
+    async retry() {
+      if (store.getSnapshot().retrying) return
+      const current = begin()
+      const receivedBefore = received
+      update({ retrying: true, error: null })
+      try {
+        const run = await api.retryWorkflowRun(runCall)
+        if (current !== generation) return update({ retrying: false })
+        settle(run, receivedBefore, { retrying: false })
+      } catch (error) {
+        update({
+          retrying: false,
+          ...(current === generation && { error: errorText(error, 'The step could not be retried. Try again.') }),
+        })
+      }
+    },
+    async decide(pause, decision) {
+      const { checkpoint, resumeCount } = pause
+      const receivedBefore = received
+      begin()
+      // Kept here, since the run may go on before the answer is there.
+      const decided: RunPause = { checkpoint, resumeCount, decision, isSent: false }
+      update({ decided, decisionError: null })
+      try {
+        const { run, arrived } = await settlePause(
+          { api, call },
+          first.id,
+          (now) => now.can_approve && now.resume_count === resumeCount,
+          () => api.approveWorkflowRun({ ...runCall, approved: decision === 'approve', checkpoint, resumeCount }),
+        )
+        settle(run, receivedBefore, { error: null, decided: arrived ? { ...decided, isSent: true } : null })
+      } catch (error) {
+        update({ decided: null, decisionError: errorText(error, 'Your decision could not be sent. Try again.') })
+      }
+    },
+    settled(run) {
+      begin()
+      show(run, { error: null })
+    },
+    dispose: () => void begin(),
+  }
+}
+
+/** The pause that the person can decide, or has just decided here. Lists may still tell of it for a while. */
+export function shownPause({ run, decided }: RunDetailsState): RunPause | null {
+  const { checkpoint, can_approve, resume_count: resumeCount, status } = run
+  const isStale = decided !== null && resumeCount <= decided.resumeCount
+  if (can_approve && checkpoint && !isStale) return { checkpoint, resumeCount, decision: null, isSent: false }
+  return decided && (!decided.isSent || status === 'running' || (isStale && can_approve)) ? decided : null
+}
+
+/**
+ * Sends what a pause waits for. When the answer is lost, the run itself tells whether it arrived: it stands at another
+ * place then. `arrived` is false when somebody else was faster.
+ */
+export async function settlePause(
+  { api, call }: WorkflowAccess,
+  runId: string,
+  isSamePause: (run: WorkflowRun) => boolean,
+  send: () => Promise<WorkflowRun>,
+): Promise<{ readonly run: WorkflowRun; readonly arrived: boolean }> {
+  try {
+    return { run: await send(), arrived: true }
+  } catch (error) {
+    const run = await api.workflowRun({ ...call, runId }).catch(() => null)
+    if (!run || isSamePause(run)) throw error
+    return { run, arrived: !(error instanceof TavApiError && error.status < 500) }
+  }
+}

@@ -1,0 +1,73 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { workflowsOf } from '../service/workflows/state.ts'
+import { buildHouse, call, eventually } from './support/house.ts'
+
+async function openAgent(name: string) {
+  const house = await buildHouse({ pace: { deltaMs: 5, work: 0.2 } })
+  const application = await house.start()
+  const { page } = application
+  await call(application, 'signIn')
+  await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: name }).click()
+  const agent = house.service.state.organizations[0]!.agents.find((one) => one.name === name)!
+  return { house, page, conversation: page.getByLabel(`Conversation with ${name}`), ...workflowsOf(agent) }
+}
+
+async function openAutomation(page: Page, conversation: ReturnType<Page['getByLabel']>, name: string) {
+  await conversation.locator('[aria-expanded][aria-controls=desktop-agent-side-panel]').click()
+  const panel = page.locator('#desktop-agent-side-panel')
+  await panel.getByRole('button', { name: 'Saved automations' }).click()
+  await panel.getByRole('button', { name }).click()
+  return panel
+}
+
+test('a proposed workflow is saved, turned on and stands among the automations', async () => {
+  const { house, page, conversation } = await openAgent('Papertrail')
+  house.service.faults.set({
+    requests: [{ on: 'POST /save', do: 'answer', status: 409, error: 'The proposal changed.', times: 1 }],
+  })
+  const card = conversation.getByRole('region', { name: 'Proposed workflow Lease reminders' })
+  await card.getByRole('button', { name: 'Save workflow' }).click()
+  await card.getByRole('alert').filter({ hasText: 'The proposal changed.' }).waitFor()
+  await card.getByRole('button', { name: 'Save workflow' }).click()
+  await card.getByRole('button', { name: 'Turn on' }).click()
+  await card.getByRole('button', { name: 'Saved' }).waitFor()
+
+  const panel = await openAutomation(page, conversation, 'Lease reminders')
+  await panel.getByRole('region', { name: 'Schedule', exact: true }).waitFor()
+})
+
+test('a run asks, is answered, breaks and goes on', async () => {
+  const { conversation, runs } = await openAgent('Ledger')
+  const header = conversation.getByRole('button', { name: /^Refund cancelled sailings/ })
+  await conversation.getByText('Details to review').first().waitFor()
+  await conversation.getByRole('button', { name: 'Approve' }).click()
+  await conversation.getByText('Approved. The run is going on.').waitFor()
+
+  await conversation.getByPlaceholder('Reply to Refund cancelled sailings…').fill('Operations')
+  await conversation
+    .getByRole('region', { name: 'Refund cancelled sailings needs you' })
+    .getByLabel('Send answer')
+    .click()
+  await header.filter({ hasText: 'Step failed' }).click()
+  await conversation.getByRole('button', { name: 'Retry step' }).click()
+  await header.filter({ hasText: 'Succeeded' }).waitFor()
+  // The card stayed open while the run went on.
+  await conversation.getByText('Tell guests').waitFor()
+  expect(runs.find(({ hasCard }) => hasCard)).toMatchObject({ status: 'succeeded', resumeCount: 3 })
+})
+
+test('a start whose answer is lost starts one run, also when it is asked for again', async () => {
+  const { house, page, conversation, runs } = await openAgent('Ledger')
+  const before = runs.length
+  const panel = await openAutomation(page, conversation, 'Refund cancelled sailings')
+  await panel.getByRole('button', { name: 'Run now' }).click()
+  house.service.faults.set({ requests: [{ on: 'POST /runs', do: 'cut-after', times: 1 }] })
+  await panel.getByRole('button', { name: 'Start run' }).click()
+  await panel.getByRole('alert').waitFor()
+  await panel.getByLabel('Inputs (JSON)').fill('{ "dry_run": false, "sailing": "TN 118" }')
+  await panel.getByRole('button', { name: 'Start run' }).click()
+  await panel.getByRole('button', { name: 'Run now' }).waitFor()
+  await eventually(() => expect(runs).toHaveLength(before + 1))
+  await panel.getByRole('button', { name: /^Refund cancelled sailings.*Started manually/ }).waitFor()
+})
