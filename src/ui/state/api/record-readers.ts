@@ -12,6 +12,7 @@ import {
   or,
   orEmpty,
   orFalse,
+  orNull,
   present,
   type Reader,
   readWhen,
