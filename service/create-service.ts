@@ -16,6 +16,7 @@ import { addPlanRoutes } from './plans.ts'
 import { addRelayFileRoutes } from './relay-files.ts'
 import { addRelayRoutes } from './relay.ts'
 import { addUsageRoutes } from './run-usage.ts'
+import { addMissionControlRoutes } from './mission-control.ts'
 import { addSettingsRoutes } from './settings.ts'
 import { addSharingRoutes } from './sharing.ts'
 import { addTeamAppRoutes } from './team-apps.ts'
@@ -169,6 +170,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addLibraryRoutes,
     addLocalThreadRoutes,
     addPlanRoutes,
+    addMissionControlRoutes,
     addRelayFileRoutes,
     addRelayRoutes,
     addRequestRoutes,

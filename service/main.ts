@@ -9,6 +9,7 @@ const { values } = parseArgs({
     state: { type: 'string', default: process.env.QUILLMAR_SERVICE_STATE },
     agents: { type: 'string' },
     messages: { type: 'string' },
+    threads: { type: 'string' },
     'page-size': { type: 'string' },
     speed: { type: 'string', default: process.env.QUILLMAR_SERVICE_SPEED ?? '1' },
     empty: { type: 'boolean' },
@@ -19,6 +20,7 @@ const stateFile = values.state
 const service = createStandInService({
   ...(stateFile && { stateFile }),
   ...(values.agents && { agents: Number(values.agents) }),
+  ...(values.threads && { threads: Number(values.threads) }),
   ...(values.messages && { messages: Number(values.messages) }),
   ...(values['page-size'] && { historyPageSize: Number(values['page-size']) }),
   ...(values.empty && { empty: true }),

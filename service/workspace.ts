@@ -47,7 +47,13 @@ export interface Conversation {
   reasoning: string | null
   updatedAt: string
   /** Where a thread stands; the main conversation has no such place. */
-  group: 'needs' | 'failed' | 'working' | 'waiting' | 'done' | null
+  group: 'needs' | 'failed' | 'working' | 'queued' | 'waiting' | 'done' | null
+  /** What else the list of threads says of it. */
+  about?: {
+    readonly kind?: 'subagent'
+    readonly attention?: { readonly text: string }
+    readonly execution?: { readonly kind: string; readonly repository_name?: string; readonly branch?: string }
+  }
   /** Moves with every change, so that pollers see that something is new. */
   revision: number
 }

@@ -11,10 +11,13 @@ import { createAgent, writeConversation } from './build.ts'
 import { createManyAgents, createManyLines } from './bulk.ts'
 import { createDemoAgents } from './agents.ts'
 import { addDemoWorkflows } from './workflows/index.ts'
+import { addTeamThreads } from './team-threads.ts'
 
 export interface DemoOptions {
   /** So many agents in all, for measurements. */
   readonly agents?: number
+  /** So many more threads, spread over the agents. */
+  readonly threads?: number
   /** So many messages in the first agent's main conversation. */
   readonly messages?: number
   /** A workspace where nobody has made an agent yet. */
@@ -85,6 +88,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
   let agents: Agent[] = options.empty ? [] : createDemoAgents(images)
   addDemoWorkflows(agents)
   if (options.agents !== undefined) agents = createManyAgents(agents, options.agents, images)
+  addTeamThreads(agents, images, options.threads)
   const [first] = agents
   if (first && options.messages !== undefined)
     first.conversations.set(

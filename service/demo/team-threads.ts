@@ -1,0 +1,65 @@
+import type { Agent, Conversation } from '../workspace.ts'
+import { asks, type Pictures, says, writeConversation } from './build.ts'
+
+interface ThreadSketch {
+  readonly id: string
+  readonly title: string
+  readonly group: NonNullable<Conversation['group']>
+  readonly about?: Conversation['about']
+  readonly parentId?: string
+  readonly isRunning?: boolean
+}
+
+const sketches: Readonly<Record<string, readonly ThreadSketch[]>> = {
+  agent_juniper: [
+    {
+      id: 'thread_checkout_fix',
+      title: 'Ship the checkout fix',
+      group: 'waiting',
+      about: { execution: { kind: 'sandbox', repository_name: 'tern/booking', branch: 'one-sailing' } },
+    },
+    { id: 'thread_phone_tests', title: 'Run the phone tests', group: 'working', parentId: 'thread_checkout_fix' },
+    {
+      id: 'thread_test_runner',
+      title: 'Phone test runner',
+      group: 'working',
+      parentId: 'thread_phone_tests',
+      about: { kind: 'subagent' },
+    },
+  ],
+  agent_ledger: [
+    { id: 'thread_may', title: 'Close May', group: 'needs', about: { attention: { text: 'Which rate applies?' } } },
+    { id: 'thread_bank', title: 'Match refunds to bank lines', group: 'done', parentId: 'thread_may' },
+    { id: 'thread_tax', title: 'Prepare the tax report', group: 'queued' },
+  ],
+  agent_front_desk: [
+    { id: 'thread_night', title: 'Night shift, 41 guests', group: 'done' },
+    { id: 'thread_dog', title: 'A dog 3 kg above the rule', group: 'needs' },
+  ],
+  agent_pricing_watch: [
+    { id: 'thread_baltic', title: 'Compare Baltic fares', group: 'done' },
+    { id: 'thread_summer', title: 'Model the summer fares', group: 'failed' },
+  ],
+}
+
+function addThread(agent: Agent, sketch: ThreadSketch, index: number, pictures: Pictures): void {
+  const { id, title, group, about, parentId = 'main', isRunning = group === 'working' } = sketch
+  const lines = [asks(title), says(isRunning ? 'On it.' : 'That is where it stands.')]
+  const options = { endedMinutesAgo: 4 + index * 7, pictures, parentId, isRunning }
+  const thread = writeConversation(agent.id, id, title, lines, options)
+  thread.group = group
+  if (about) thread.about = about
+  agent.conversations.set(id, thread)
+}
+
+/** Gives the agents threads of their own, and more of them until there are `count` in all. */
+export function addTeamThreads(agents: readonly Agent[], pictures: Pictures, count = 0): void {
+  for (const agent of agents)
+    for (const [index, sketch] of (sketches[agent.id] ?? []).entries()) addThread(agent, sketch, index, pictures)
+  const groups = ['done', 'working', 'done', 'waiting', 'done'] as const
+  for (let index = 0; index < count && agents.length > 0; index++) {
+    const group = groups[index % groups.length]!
+    const sketch = { id: `thread_more_${index}`, title: `Look into case ${index + 1}`, group, isRunning: false }
+    addThread(agents[index % agents.length]!, sketch, index, pictures)
+  }
+}
