@@ -6,9 +6,11 @@ import type { MessageComposerHandle } from '#ui/conversation/composer/message-co
 import { Button } from '#ui/base/kit/button.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conversation.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import { BesideActivity, ConversationActivity } from '../activity/conversation-activity.tsx'
 import { ConversationHeader } from '../chrome/conversation-header.tsx'
 import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx'
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
@@ -41,16 +43,18 @@ export function ConversationSection() {
       tabIndex={-1}
       aria-label={agent ? `Conversation with ${agent.name}` : 'Agent workspace'}
       onDragEnter={onDragEnter}
-      className="relative my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+      className="relative isolate my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <Header callTrigger={isCallInHeader ? setCallTrigger : null} />
       <ConversationNotices />
-      <ErrorBoundary resetKey={shown}>
-        <Content />
-      </ErrorBoundary>
-      <ErrorBoundary className="grow-0" resetKey={shown}>
-        <ConversationComposerHost ref={composer} callTrigger={isCallInHeader ? callTrigger : undefined} />
-      </ErrorBoundary>
+      <BesideActivity>
+        <ErrorBoundary resetKey={shown}>
+          <Content />
+        </ErrorBoundary>
+        <ErrorBoundary className="grow-0" resetKey={shown}>
+          <ConversationComposerHost ref={composer} callTrigger={isCallInHeader ? callTrigger : undefined} />
+        </ErrorBoundary>
+      </BesideActivity>
       {overlay}
     </section>
   )
@@ -70,6 +74,8 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   // An agent that starts for the first time has never been connected.
   const connection = useShell(({ conversation, starting }) => (starting ? null : (conversation?.connection ?? null)))
+  const hasConversation = useShell(({ conversation }) => conversation !== null)
+  const data = useShell((snapshot) => snapshot.data)
   const threadTitle = useShell(threadTitleOf)
   const isStale = useShell((snapshot) => snapshot.stale)
   const isLoading = useShell((snapshot) => snapshot.loadingOlder || conversationContentOf(snapshot) === 'opening')
@@ -109,7 +115,19 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
           )}
         </>
       }
-      actions={callTrigger && <span ref={callTrigger} className="contents" />}
+      actions={
+        <>
+          {callTrigger && <span ref={callTrigger} className="contents" />}
+          {data && hasConversation && (
+            <FallbackBoundary subject={agent} fallback={null}>
+              <ConversationActivity
+                key={JSON.stringify([agent.id, conversationId])}
+                {...{ data, organizationId, agent, conversationId }}
+              />
+            </FallbackBoundary>
+          )}
+        </>
+      }
     />
   )
 }

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { sessionKey } from '../scope.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { subagentTrackerFor } from './shared-subagent-tracker.ts'
-import type { SubagentSnapshot, SubagentTracker } from './subagent-tracker.ts'
+import type { SubagentActivity, SubagentSnapshot, SubagentTracker } from './subagent-tracker.ts'
 
 const nobody: SubagentSnapshot = {}
 
@@ -20,6 +20,12 @@ function useTracker(): SubagentTracker | null {
 export function useSubagentActivity(): SubagentSnapshot {
   const tracker = useTracker()
   return useSyncExternalStore(tracker?.subscribe ?? noSubscription, () => tracker?.getSnapshot() ?? nobody)
+}
+
+/** Those of one agent, as long as somebody watches them. */
+export function useSubagentActivityOf(agentId: string): SubagentActivity | undefined {
+  const tracker = useTracker()
+  return useSyncExternalStore(tracker?.subscribe ?? noSubscription, () => tracker?.getSnapshot()[agentId])
 }
 
 const noSubscription = () => () => undefined

@@ -1,0 +1,91 @@
+import { useMemo } from 'react'
+import { Popover, PopoverPopup } from '#ui/base/kit/popover.tsx'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { openLink } from '../conversation/failures.ts'
+import { showConversation } from '../conversation/show-conversation.ts'
+import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
+import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
+import type { ActivityScope } from './read-activity.ts'
+import { useActivitySnapshot } from './use-activity-snapshot.ts'
+
+export interface AgentActivityPopoverProps extends Pick<
+  ActivityPanelProps,
+  'active' | 'running' | 'agentName' | 'viewOpener'
+> {
+  open: boolean
+  /** It stands beside the conversation, and only its button closes it. */
+  pinned: boolean
+  /** The person asked for it just now. */
+  takesFocus: boolean
+  trigger: HTMLElement | null
+  onClose: () => void
+  scope: ActivityScope
+  conversationId: string
+  subagents: SubagentActivity | undefined
+}
+
+export function AgentActivityPopover({
+  open,
+  pinned,
+  takesFocus,
+  trigger,
+  onClose,
+  ...content
+}: AgentActivityPopoverProps) {
+  return (
+    <Popover
+      open={open}
+      onOpenChange={(_, details) => {
+        const isOwnButton = trigger?.contains(details.event.target as Node | null) ?? false
+        if (!pinned && !isOwnButton) return onClose()
+        details.cancel()
+        details.allowPropagation()
+      }}
+    >
+      <PopoverPopup
+        aria-label="Agent activity"
+        anchor={trigger}
+        // In the conversation, so that dialogs and other screens cover it.
+        container={trigger?.closest<HTMLElement>('[data-conversation]') ?? null}
+        align="end"
+        sideOffset={8}
+        size="auto"
+        initialFocus={takesFocus}
+        className="max-h-(--available-height) w-68 gap-0 overflow-y-auto overscroll-contain rounded-xl bg-raised p-0 text-ui-compact shadow-edge"
+      >
+        <Content {...content} onChosen={pinned ? undefined : onClose} />
+      </PopoverPopup>
+    </Popover>
+  )
+}
+
+type ContentProps = Omit<AgentActivityPopoverProps, 'open' | 'pinned' | 'takesFocus' | 'trigger' | 'onClose'> & {
+  onChosen: (() => void) | undefined
+}
+
+function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...props }: ContentProps) {
+  const { workspace } = useWorkspace()
+  const model = useShell(({ conversation }) => {
+    const record = conversation?.conversation
+    const used = record?.model ?? record?.default_model
+    return used?.label ?? used?.model
+  })
+  const snapshot = useActivitySnapshot(scope, conversationId, subagents, `${props.active} ${props.running}`)
+  const actions = useMemo(() => {
+    const after =
+      <Values extends unknown[]>(action: (...values: Values) => void) =>
+      (...values: Values) => {
+        onChosen?.()
+        action(...values)
+      }
+    return {
+      viewOpener: (view: Parameters<typeof viewOpener>[0]) => {
+        const open = viewOpener(view)
+        return open && after(open)
+      },
+      onOpenSubagent: after(({ id }: { id: string }) => showConversation(workspace, scope.agentId, id)),
+      onOpenLink: after((url: string) => openLink(workspace, url)),
+    }
+  }, [workspace, scope.agentId, viewOpener, onChosen])
+  return <ActivityPanel {...props} {...actions} model={model} snapshot={snapshot} />
+}

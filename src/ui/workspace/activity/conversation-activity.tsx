@@ -1,0 +1,134 @@
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
+import { inspectorViewGroups } from '#ui/agent/panel/views.ts'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { Badge } from '#ui/base/kit/badge.tsx'
+import { IconButton } from '#ui/base/kit/button.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import type { AgentSummary } from '#ui/state/api/records.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
+import { onDemand } from '../on-demand.tsx'
+import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
+import type { ActivityView } from './activity-panel.tsx'
+import { setActivityPinned, useActivityPin } from './activity-pin.ts'
+
+const popover = onDemand(async () => (await import('./activity-popover.tsx')).AgentActivityPopover, null)
+
+export interface ConversationActivityProps {
+  data: WorkspaceCache
+  organizationId: string
+  agent: AgentSummary
+  conversationId: string
+}
+
+/** The button that shows what the agent is doing. Give it a `key` for each conversation. */
+export function ConversationActivity({ data, organizationId, agent, conversationId }: ConversationActivityProps) {
+  const { api } = useWorkspace()
+  const agentId = agent.id
+  const scope = useMemo(() => ({ api, data, organizationId, agentId }), [api, data, organizationId, agentId])
+  const subagents = useConversationSubagents(data, agentId, conversationId)
+  const active = useShell(({ conversation }) => conversation?.active ?? false)
+  const running = subagents?.running ?? 0
+  const viewOpener = useViewOpener()
+
+  const [trigger, setTrigger] = useState<HTMLElement | null>(null)
+  const pinned = useActivityPin(useSidePanelView()?.open ?? false)
+  const [isOpened, setIsOpened] = useState(false)
+  const [wasPinned, setWasPinned] = useState(pinned)
+  if (wasPinned !== pinned) {
+    setWasPinned(pinned)
+    // Without room beside the conversation it would cover it.
+    if (!pinned) setIsOpened(false)
+  }
+  const isShown = isOpened || pinned
+  const [isNeeded, setIsNeeded] = useState(isShown)
+  if (isShown && !isNeeded) setIsNeeded(true)
+  const show = (next: boolean) => {
+    setIsOpened(next)
+    setActivityPinned(next)
+  }
+  const prepare = () => {
+    popover.approach()
+    import('./read-activity.ts').then(({ prepareActivity }) => prepareActivity(scope)).catch(() => undefined)
+  }
+
+  const state = running > 0 ? `, ${running} running` : active ? ', working' : ''
+  return (
+    <>
+      <IconButton
+        ref={setTrigger}
+        icon={iconRegistry.Activity}
+        shape="circle"
+        title="Agent activity"
+        label={`Agent activity${state}`}
+        aria-haspopup="dialog"
+        aria-expanded={isShown}
+        onPointerEnter={prepare}
+        onFocus={prepare}
+        onClick={() => show(!isShown)}
+        className="relative aria-expanded:bg-selected"
+      >
+        {running > 0 ? (
+          <Badge tone="success" size="sm" className="absolute -end-1.5 -top-1.5 min-w-badge-sm justify-center">
+            {running}
+          </Badge>
+        ) : (
+          active && <span className="absolute end-1 top-1 size-2 rounded-full bg-live ring-2 ring-bg" />
+        )}
+      </IconButton>
+      {isNeeded && trigger && (
+        <popover.Screen
+          open={isShown}
+          takesFocus={isOpened}
+          onClose={() => show(false)}
+          agentName={agent.name}
+          {...{ pinned, trigger, scope, conversationId, subagents, active, running, viewOpener }}
+        />
+      )}
+    </>
+  )
+}
+
+/** Keeps them, so that the next start can show them at once. */
+function useConversationSubagents(data: WorkspaceCache, agentId: string, conversationId: string) {
+  const current = useSubagentActivityOf(agentId)
+  const subagents = current?.conversationId === conversationId ? current : undefined
+  const [generation] = useState(() => data.viewGeneration(agentId))
+  useEffect(() => {
+    if (!subagents || subagents.accessDenied) return
+    data.saveActivityThreads(agentId, subagents, generation).catch(() => undefined)
+  }, [data, agentId, subagents, generation])
+  return subagents
+}
+
+const exists = (view: ActivityView) =>
+  // The tab of the threads shows its first view when they are missing.
+  view === 'threads' ? inspectorViewGroups.activity.some((each) => panelViews[each]) : panelViews[view] !== undefined
+
+function useViewOpener() {
+  const sidePanel = useSidePanel()
+  return useCallback(
+    (view: ActivityView) =>
+      exists(view)
+        ? () => {
+            sidePanel.showView(view)
+            sidePanel.open()
+          }
+        : undefined,
+    [sidePanel],
+  )
+}
+
+/** The conversation, with room for the activity that is pinned beside it. */
+export function BesideActivity({ children }: { children: ReactNode }) {
+  const isPinned = useActivityPin(useSidePanelView()?.open ?? false)
+  return (
+    <div
+      data-pinned={isPinned || undefined}
+      className="flex min-h-0 flex-1 flex-col transition-[padding] duration-200 ease-ui-out data-pinned:pe-72 motion-reduce:transition-none"
+    >
+      {children}
+    </div>
+  )
+}
