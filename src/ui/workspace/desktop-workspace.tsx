@@ -1,4 +1,4 @@
-import { Suspense, useLayoutEffect, useMemo, useState } from 'react'
+import { useLayoutEffect, useMemo, useState } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
@@ -61,6 +61,8 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const toggleSidebar = () => setCollapsed(!collapsed)
   useAppShortcuts((shortcut) => {
     if (!isCommandMenuOpen && isAnswerAwaited()) return
+    // Whatever fills the screen would cover the menu.
+    if (document.fullscreenElement) void document.exitFullscreen().catch(() => undefined)
     if (shortcut === 'toggle-sidebar') toggleSidebar()
     else setIsCommandMenuOpen(!isCommandMenuOpen)
   })
@@ -109,19 +111,23 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
 function Centre() {
   const view = useShell((snapshot) => centreViewOf(snapshot))
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
-  const Screen = view === 'conversation' ? undefined : workspaceScreens[view]
+  const Screen = view === 'conversation' ? undefined : workspaceScreens[view]?.Screen
   return (
-    <ErrorBoundary resetKey={Screen ? view : agentId}>
-      <Suspense fallback={<LoadingScreen />}>{Screen ? <Screen /> : <ConversationSection />}</Suspense>
-    </ErrorBoundary>
+    <>
+      {/* Hidden, it keeps the reader's place. */}
+      <div className={Screen ? 'hidden' : 'contents'}>
+        <ErrorBoundary resetKey={agentId}>
+          <ConversationSection />
+        </ErrorBoundary>
+      </div>
+      {Screen && (
+        <ErrorBoundary resetKey={view}>
+          <Screen />
+        </ErrorBoundary>
+      )}
+    </>
   )
 }
-
-const LoadingScreen = () => (
-  <div role="status" className="grid flex-1 place-items-center text-fg-muted">
-    Loading…
-  </div>
-)
 
 /** Follows the width of the window, until the person decides otherwise. */
 function useNavigationCollapse() {

@@ -12,6 +12,7 @@ import { useEarlyLetters } from './command-menu/early-letters.ts'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
 import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
+import { workspaceScreens } from './screens.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 
 const useCommandMenu = lateCode(() => import('./command-menu/command-menu.tsx'))
@@ -36,6 +37,8 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const canCreate = useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))
   const sidePanel = useSidePanel()
   const panelState = useSidePanelView()
+  const isReady = useShell(({ data }) => data !== null)
+  const toggleMissionControl = () => workspace.setMissionControlOpen(!workspace.getShellSnapshot().missionControlOpen)
   if (!menu) return null
 
   return (
@@ -53,6 +56,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
         openAgent: (agentId) => showConversation(workspace, agentId),
         openThread: (threadId) => selectedAgent && showConversation(workspace, selectedAgent.id, threadId),
         toggleSidebar,
+        ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
         openSettings,
         ...(canCreate && { newOrlet: () => workspace.showCreation() }),
         ...(panelState && { showSideView: sidePanel.openView, closeSidePanel: sidePanel.close }),

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import type { ReadableStore } from '#shared/snapshot-store.ts'
 
 const minute = 60_000
 const currentMinute = () => Math.floor(Date.now() / minute) * minute
@@ -28,7 +29,10 @@ function subscribe(listener: () => void) {
   }
 }
 
-/** The time in ms at which the current minute began. Renders again when the next one begins. */
+/** The time in ms at which the current minute began. */
+export const minuteClock: ReadableStore<number> = { subscribe, getSnapshot: currentMinute }
+
+/** Renders again when the next minute begins. */
 export function useMinuteClock(): number {
   return useSyncExternalStore(subscribe, currentMinute)
 }

@@ -156,7 +156,14 @@ export const agentSettings = recordOf<AgentSettings>({ version: text, can_manage
 
 export const teamApp = recordOf<TeamApp>(
   { id: filledText },
-  { name: text, url: text, icon_url: text, deployments_count: number },
+  {
+    title: text,
+    description: text,
+    author: recordOf<NonNullable<TeamApp['author']>>({}, { name: text }),
+    url: text,
+    icon_url: text,
+    deployments_count: number,
+  },
 )
 export const teamAppsPage = recordOf<TeamAppsPage>({ items: listOf(teamApp) }, { next_cursor: text })
 

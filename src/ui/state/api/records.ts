@@ -101,7 +101,10 @@ export interface AgentSettings {
 
 export interface TeamApp {
   readonly id: string
-  readonly name?: string
+  readonly title?: string
+  readonly description?: string
+  /** The agent that published it. */
+  readonly author?: { readonly name?: string }
   readonly url?: string
   readonly icon_url?: string | null
   readonly deployments_count?: number

@@ -110,12 +110,7 @@ function useViewOpener() {
   const sidePanel = useSidePanel()
   return useCallback(
     (view: ActivityView) =>
-      exists(view)
-        ? () => {
-            sidePanel.showView(view)
-            sidePanel.open()
-          }
-        : undefined,
+      exists(view) ? () => sidePanel.openView(view) : undefined,
     [sidePanel],
   )
 }

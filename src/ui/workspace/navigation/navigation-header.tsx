@@ -5,6 +5,7 @@ import { IconButton } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '#ui/base/kit/input-group.tsx'
+import { appsButtonId } from '../apps/apps-button.ts'
 import { hasControlsInHeader, SidebarToggle } from './sidebar-toggle.tsx'
 
 export interface NavigationHeaderProps {
@@ -121,6 +122,7 @@ function HeaderButtons({
       )}
       {apps && (
         <IconButton
+          id={appsButtonId}
           icon={iconRegistry.LayoutGrid}
           label="Apps"
           title="Apps your agents built"

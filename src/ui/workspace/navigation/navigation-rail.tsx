@@ -10,6 +10,9 @@ import { AccountMenu } from '../account/account-menu.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
 import { useSubagentActivity } from '../conversation/use-subagents.ts'
+import { centreViewOf } from '../centre-view.ts'
+import { ConnectedMissionControlButton } from '../mission-control/sidebar-button.tsx'
+import { workspaceScreens } from '../screens.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
 import { UpdateButton } from '../welcome/update-button.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -30,6 +33,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
   const [search, setSearch] = useState<string | null>(null)
   const canGoBack = useShell((snapshot) => snapshot.canGoBack)
   const canGoForward = useShell((snapshot) => snapshot.canGoForward)
+  const apps = useAppsToggle()
   return (
     <nav
       id={paneElementIds.navigation}
@@ -52,10 +56,16 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         canGoForward={canGoForward}
         goBack={workspace.goBack}
         goForward={workspace.goForward}
+        apps={apps}
         titleBarSlot={titleBarSlot}
         create={() => workspace.showCreation()}
         canCreate={useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))}
       />
+      {workspaceScreens['mission-control'] && (
+        <ErrorBoundary className="grow-0">
+          <ConnectedMissionControlButton onApproach={workspaceScreens['mission-control'].approach} />
+        </ErrorBoundary>
+      )}
       <ScrollArea
         thumb="wide"
         timing="standard"
@@ -76,6 +86,14 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
   )
 }
 
+function useAppsToggle() {
+  const { workspace } = useWorkspace()
+  const isReady = useShell(({ data }) => data !== null)
+  const isOpen = useShell((snapshot) => snapshot.appsOpen)
+  if (!workspaceScreens.apps || !isReady) return undefined
+  return { open: isOpen, toggle: () => workspace.setAppsOpen(!isOpen) }
+}
+
 function followedConversationOf({ page, conversationId, conversation }: WorkspaceSnapshot): string | null {
   const agentId = page?.selected_agent?.id
   return agentId !== undefined && conversation?.connection === 'connected'
@@ -86,8 +104,8 @@ function followedConversationOf({ page, conversationId, conversation }: Workspac
 function Roster({ search }: { search: string }) {
   const { workspace } = useWorkspace()
   const data = useShell((snapshot) => snapshot.data)
-  const selectedId = useShell(({ page, creating, localSurface }) =>
-    creating || localSurface ? undefined : page?.selected_agent?.id,
+  const selectedId = useShell((snapshot) =>
+    centreViewOf(snapshot) === 'conversation' && !snapshot.localSurface ? snapshot.page?.selected_agent?.id : undefined,
   )
   const subagents = useSubagentActivity()
   const actions = useRosterActions()

@@ -85,6 +85,7 @@ export const MessagesSquare = defineIcon(figures.MessagesSquareIcon, 'MessagesSq
 export const Minus = defineIcon(figures.MinusIcon, 'Minus')
 export const MinusSignCircleIcon = defineIcon(figures.MinusSignCircleIcon, 'MinusSignCircleIcon')
 export const MoreHorizontal = defineIcon(figures.MoreHorizontalIcon, 'MoreHorizontal')
+export const MissionControl = defineIcon(figures.Radar03Icon, 'MissionControl')
 export const MousePointer2 = defineIcon(figures.Cursor02Icon, 'MousePointer2')
 export const Network = defineIcon(figures.NetworkIcon, 'Network')
 export const PanelLeft = defineIcon(figures.PanelLeftIcon, 'PanelLeft')

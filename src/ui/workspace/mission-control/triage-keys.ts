@@ -1,0 +1,38 @@
+import type { KeyboardEvent } from 'react'
+import { summaryRegion } from './card/summary-region.ts'
+
+/** What the keys can do right now. */
+export interface TriageCommands {
+  readonly close: () => void
+  readonly toggleMap: () => void
+  readonly next?: () => void
+  readonly previous?: () => void
+  readonly open?: () => void
+  readonly markSeen?: () => void
+}
+
+const textFields = 'input:not([type="radio"]), textarea, [contenteditable="true"]'
+const controls = 'button, a, [role="button"]'
+
+const ignore = () => undefined
+
+/** Null: the key is somebody else's. */
+export function triageCommandFor(event: KeyboardEvent, commands: TriageCommands): (() => void) | null {
+  const { target, repeat } = event
+  if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey || !(target instanceof Element))
+    return null
+  if (target.closest(`${summaryRegion}, ${textFields}`)) return null
+  const isOnControl = target !== event.currentTarget && target.closest(controls) !== null
+  // A key that is held down may leaf through the cards, but not answer one after the other.
+  const once = (command: (() => void) | undefined) => (command && repeat ? ignore : command)
+  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+  if (key === 'j') return commands.next ?? null
+  if (key === 'k') return commands.previous ?? null
+  if (key === 'e') return once(commands.markSeen) ?? null
+  if (key === 'Escape') return once(commands.close) ?? null
+  if (isOnControl) return null
+  if (key === 'm') return once(commands.toggleMap) ?? null
+  if (key === 'ArrowDown' || key === 'ArrowRight') return commands.next ?? null
+  if (key === 'ArrowUp' || key === 'ArrowLeft') return commands.previous ?? null
+  return key === 'Enter' ? (once(commands.open) ?? null) : null
+}

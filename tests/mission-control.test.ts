@@ -1,0 +1,72 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { buildHouse, call, eventually } from './support/house.ts'
+
+test('agents that need the person are answered or put aside without the mouse', async () => {
+  const house = await buildHouse()
+  const app = await house.start()
+  const { page } = app
+  await call(app, 'signIn')
+  await page.getByRole('button', { name: 'Mission Control, 3 need you' }).waitFor()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('mission')
+  await page.keyboard.press('Enter')
+
+  const screen = page.getByRole('region', { name: 'Mission Control' })
+  await screen.getByRole('article', { name: 'Ledger: Asked you a question' }).waitFor()
+  await page.keyboard.press('k')
+  await screen.getByRole('article', { name: 'Night Shift: Setup failed' }).waitFor()
+
+  // Held down, the key puts one agent aside, not everybody.
+  await page.keyboard.down('e')
+  for (let repeat = 0; repeat < 5; repeat++) await page.keyboard.down('e')
+  await page.keyboard.up('e')
+  await screen.getByRole('article', { name: 'Front Desk: New updates' }).waitFor()
+  await page.getByRole('button', { name: 'Mission Control, 2 need you' }).waitFor()
+
+  // Whoever looks at a question has not answered it.
+  await page.keyboard.press('j')
+  await screen.getByRole('article', { name: /Ledger/ }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Ledger', level: 1 }).waitFor()
+  await eventually(() => expect(house.service.log.find('POST /marked_read')).toHaveLength(2))
+  await page.getByRole('button', { name: 'Mission Control, 2 need you' }).waitFor()
+
+  // The row of the agent that is open leads back to it too.
+  await page.getByRole('button', { name: /^Mission Control/ }).click()
+  await screen.waitFor()
+  await page
+    .getByRole('list', { name: 'Agents' })
+    .getByRole('button', { name: /^Ledger/ })
+    .first()
+    .click()
+  await screen.waitFor({ state: 'detached' })
+})
+
+test('a minimised window asks for nothing, and the map for three cards at once', async () => {
+  const house = await buildHouse()
+  const desktop = await house.openDesktop()
+  const app = await house.start({ desktop })
+  const { page } = app
+  await call(app, 'signIn')
+  const { log, faults } = house.service
+  faults.set({ requests: [{ on: 'GET /mission_control_card', do: 'slow', ms: 1000 }] })
+  await page.getByRole('button', { name: /^Mission Control/ }).click()
+  await page.getByRole('radio', { name: 'Map' }).click()
+  // Juniper has the most threads.
+  await page.getByRole('button', { name: /^Run the phone tests, thread/ }).waitFor({ state: 'attached' })
+  await page.locator('[data-card=agent_juniper]').click()
+
+  const cards = () => log.find('GET /mission_control_card')
+  await eventually(() => expect(cards().length).toBeGreaterThan(3))
+  for (let look = 0; look < 20; look++) {
+    expect(cards().filter(({ status, closed }) => status === 0 && !closed).length).toBeLessThanOrEqual(3)
+    await pause(100)
+  }
+
+  await desktop.act('windowminimize', await desktop.act('getactivewindow'))
+  await pause(3000)
+  log.clear()
+  await pause(8000)
+  expect(log.find('mission_control')).toEqual([])
+})
