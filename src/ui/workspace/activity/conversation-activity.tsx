@@ -108,11 +108,7 @@ const exists = (view: ActivityView) =>
 
 function useViewOpener() {
   const sidePanel = useSidePanel()
-  return useCallback(
-    (view: ActivityView) =>
-      exists(view) ? () => sidePanel.openView(view) : undefined,
-    [sidePanel],
-  )
+  return useCallback((view: ActivityView) => (exists(view) ? () => sidePanel.openView(view) : undefined), [sidePanel])
 }
 
 /** The conversation, with room for the activity that is pinned beside it. */
