@@ -16,6 +16,9 @@ export const buildSettings = {
   mossgrangeToolkit: 'CUSTOM_000000000000000000000000000000',
   /** The host of the update feed, the archives and the installers. */
   downloadOrigin: 'https://download.quillmar.example',
+  /** The project of the product analytics. Without a key in the form of its vendor, none of its code is loaded. */
+  analyticsKey: '',
+  analyticsHosts: { ingestion: 'https://eu.i.posthog.com', website: 'https://eu.posthog.com' },
   /** Reverse-domain prefix of the bundle identifiers. */
   bundlePrefix: 'example.quillmar',
   /** Top-level prefix of the application user model ids that the Windows installer gives its shortcuts. */

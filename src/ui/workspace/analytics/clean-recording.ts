@@ -20,7 +20,10 @@ export const replayAttributeAllowList: ReadonlySet<string> = new Set(
   data-navigation-collapsed data-panel data-panel-resizing data-workspace-open data-closing data-swap`.split(/\s+/),
 )
 
-const maskAttribute = (text: string) => '*'.repeat(text.length)
+/** What an attribute says about its element's look stays; of anything else only the length. */
+export const maskReplayAttribute = (name: string, value: string): string =>
+  replayAttributeAllowList.has(name) ? value : '*'.repeat(value.length)
+
 const maskText = (text: string) => text.replaceAll(/\S/g, '*')
 
 const reference = /url\(\s*(?:"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|(?:[^)\\]|\\.)*)\s*\)/gis
@@ -35,7 +38,7 @@ function cleanAttributes(attributes: JsonObject): JsonObject {
   return Object.fromEntries(
     Object.entries(attributes).map(([name, value]) => {
       if (replayAttributeAllowList.has(name)) return [name, clean(value)]
-      return [name, typeof value === 'string' ? maskAttribute(value) : value]
+      return [name, typeof value === 'string' ? maskReplayAttribute(name, value) : value]
     }),
   )
 }

@@ -19,21 +19,20 @@ export interface LocalAgentEvent {
 
 export interface ReplayServices {
   /** Every event must go through `filter` before it is sent; null drops it. */
-  loadClient(key: string, filter: (event: AnalyticsEvent) => AnalyticsEvent | null): Promise<AnalyticsClient>
+  createClient(key: string, filter: (event: AnalyticsEvent) => AnalyticsEvent | null): AnalyticsClient
   onLocalAgentEvent?(listener: (event: LocalAgentEvent) => void): () => void
   /** Reported in place of every address. */
   readonly pageAddress: string
 }
 
-/** Starts product analytics. Gives what takes the timing of each send; nothing when it was ended meanwhile. */
-export async function startDesktopReplay(
+/** Starts product analytics, and gives what takes the timing of each send. */
+export function startDesktopReplay(
   workspace: Pick<WorkspaceController, 'getShellSnapshot' | 'subscribeShell'>,
   key: string,
   signal: AbortSignal,
-  { loadClient, onLocalAgentEvent, pageAddress }: ReplayServices,
-): Promise<((report: SendTimingReport) => void) | undefined> {
-  const client = await loadClient(key, (event) => filterAnalyticsEvent(event, pageAddress))
-  if (signal.aborted) return undefined
+  { createClient, onLocalAgentEvent, pageAddress }: ReplayServices,
+): (report: SendTimingReport) => void {
+  const client = createClient(key, (event) => filterAnalyticsEvent(event, pageAddress))
 
   const capture = (name: string, properties: object) => {
     const identity = analyticsIdentityOf(workspace.getShellSnapshot())
