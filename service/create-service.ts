@@ -9,6 +9,7 @@ import { addAttachmentRoutes } from './attachments.ts'
 import { addComposerDataRoutes } from './composer-data.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
 import { addDeviceRoutes } from './devices.ts'
+import { addDocumentRoutes } from './documents.ts'
 import { addIntegrationRoutes } from './integrations.ts'
 import { addLibraryRoutes } from './library.ts'
 import { addLocalThreadRoutes } from './local-threads.ts'
@@ -166,6 +167,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addComposerDataRoutes,
     addComputerSettingsRoutes,
     addDeviceRoutes,
+    addDocumentRoutes,
     addIntegrationRoutes,
     addLibraryRoutes,
     addLocalThreadRoutes,

@@ -17,7 +17,7 @@ import type { TeamApp } from './workspace.ts'
 
 const pageSize = 24
 
-/** Pages and documents that agents published. */
+/** Pages that agents published. */
 export function addTeamAppRoutes(api: Api, service: Service): void {
   const appRecord = (c: Call, app: TeamApp) => ({
     ...app,
@@ -45,18 +45,5 @@ export function addTeamAppRoutes(api: Api, service: Service): void {
     await readBody(c, { surface: z.literal('desktop'), view: z.enum(['frame', 'external']) })
     appOf(c)
     return json({})
-  })
-
-  api.get(`${organizationPath}/artefacts/:document/page`, (c) => {
-    const { version, file } = readQuery(c, { version: optionalText, file: optionalText })
-    const organization = organizationOf(service, c)
-    const id = c.req.param('document')
-    if (id !== 'crew-handbook') throw new Refusal(404, 'The document does not exist.')
-    return json({
-      organization: { slug: organization.slug },
-      artefact: { id, title: 'Crew handbook', version: Number(version ?? 3) },
-      selected_path: file ?? 'handbook.md',
-      preview: { kind: 'markdown', content: '# Crew handbook\n\nWelcome aboard.' },
-    })
   })
 }

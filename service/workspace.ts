@@ -187,6 +187,38 @@ export interface TeamApp {
   readonly deployments_count: number
 }
 
+export interface DocumentVersion {
+  readonly content: string
+  readonly source: 'agent' | 'person'
+  readonly publisher: string
+}
+
+export interface DocumentThread {
+  readonly id: string
+  readonly quote: string
+  resolved: boolean
+  readonly comments: {
+    readonly id: string
+    readonly author: string
+    readonly author_kind: 'agent' | 'person'
+    readonly body: string
+    readonly created_at: string
+  }[]
+}
+
+export interface StoredDocument {
+  readonly id: string
+  readonly slug: string
+  readonly title: string
+  /** Who made it. */
+  readonly agentId: string
+  canEdit: boolean
+  /** The newest last. */
+  readonly versions: DocumentVersion[]
+  draft: { readonly content: string; readonly revision: number; readonly updated_by: string } | null
+  readonly threads: DocumentThread[]
+}
+
 export interface Organization {
   readonly id: string
   readonly slug: string
@@ -197,6 +229,7 @@ export interface Organization {
   deviceGrants: DeviceGrant[]
   readonly allAgentsAccess: Set<string>
   readonly teamApps: readonly TeamApp[]
+  readonly documents: readonly StoredDocument[]
 }
 
 export interface User {
@@ -237,6 +270,12 @@ export function createConversation(id: string, title: string, parentId: string |
     updatedAt: new Date().toISOString(),
     revision: 0,
   }
+}
+
+/** A new version takes the place of the draft that was there. */
+export function publishDocument(document: StoredDocument, content: string, publisher = 'Moss'): void {
+  document.versions.push({ content, source: 'agent', publisher })
+  document.draft = null
 }
 
 export function touch(conversation: Conversation): void {

@@ -10,6 +10,7 @@ import {
 import { createAgent, writeConversation } from './build.ts'
 import { createManyAgents, createManyLines } from './bulk.ts'
 import { createDemoAgents } from './agents.ts'
+import { createDemoDocuments } from './documents.ts'
 import { addDemoWorkflows } from './workflows/index.ts'
 import { addTeamThreads } from './team-threads.ts'
 
@@ -114,6 +115,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       deviceGrants: [],
       allAgentsAccess: new Set(),
       teamApps,
+      documents: createDemoDocuments(),
     },
     {
       id: 'org_studio',
@@ -124,6 +126,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       deviceGrants: [],
       allAgentsAccess: new Set(),
       teamApps: [],
+      documents: [],
     },
   ]
   return { users, organizations, attachments: new Map(), images }
