@@ -256,6 +256,8 @@ export function composeCore(
     dropIdleConnections,
     ensureMainWindow,
     revealMainWindow,
+    /** False while the page has something to finish, or to ask. */
+    canLeaveWindow: async () => (await mainWindow?.canLeave()) ?? true,
     isWindowClosing: () => mainWindow?.isDestroyed() ?? false,
     openDeepLink,
     /** From now on links and further starts may open the window. */

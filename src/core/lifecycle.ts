@@ -8,6 +8,7 @@ export function followApplicationEvents(core: Core): void {
   const { platform, identity, neighbours, updates, quitTracker, notifications } = core
   const { app } = platform
   let hasClosedAllWindows = false
+  const confirmQuit = async () => (await core.canLeaveWindow()) && ((await neighbours.confirmQuit?.()) ?? true)
 
   app.onSecondInstance((start) => {
     // The window that it would bring forward is about to go.
@@ -27,7 +28,7 @@ export function followApplicationEvents(core: Core): void {
       request,
       () => Promise.allSettled([core.closeCache(), neighbours.beforeQuit?.()]),
       app.quit,
-      () => updates.blocksActions || hasClosedAllWindows || !neighbours.confirmQuit || neighbours.confirmQuit(),
+      () => updates.blocksActions || hasClosedAllWindows || confirmQuit(),
     )
   })
   app.onWillQuit(() => neighbours.willQuit?.())

@@ -179,6 +179,11 @@ export interface MainWindow {
   setBackgroundColor(color: string): Promise<void>
   setBackgroundThrottling(on: boolean): void
   popupMenu(items: readonly MenuItem[], point: Point): Promise<void>
+  /**
+   * Whether the page can be left now, as it is also asked when the person closes the window. A page that refuses may
+   * close the window itself later. One that does not answer cannot refuse.
+   */
+  canLeave(): Promise<boolean>
   /** Closes it in spite of whatever the page would refuse. */
   close(): Promise<void>
   readonly onBlur: Subscribe

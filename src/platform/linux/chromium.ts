@@ -52,6 +52,8 @@ function switches(options: ChromiumOptions): string[] {
     '--disable-component-update',
     '--disable-extensions',
     '--disable-background-timer-throttling',
+    // Else a page that is busy for half a second cannot refuse to be closed.
+    '--disable-hang-monitor',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
     // Only our own site loads here. Both together let its page take over the blank page's process.

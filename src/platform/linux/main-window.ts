@@ -1,3 +1,4 @@
+import { pause } from '#shared/clock.ts'
 import type { MainWindow, WindowOptions } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
 import { createEvent } from '../event.ts'
@@ -6,6 +7,9 @@ import { createPageGuard } from './page-guard.ts'
 import type { GuardReport } from './page-scripts/guard-page.ts'
 import { createWindowPage } from './page.ts'
 import { trackWindowBounds } from './window-bounds.ts'
+
+/** A page that is busy for longer does not keep the application from ending. */
+const longestAnswer = 2000
 
 export interface LinuxWindow extends MainWindow {
   readonly session: DevToolsSession
@@ -119,6 +123,10 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     closing()
     chromium.close().catch(() => undefined)
   })
+  session.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
+    // The browser's own question would hold the page still. The page asks in its own words.
+    if (type === 'beforeunload') session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => undefined)
+  })
   browser.on<{ guid: string; url: string }>('Browser.downloadWillBegin', ({ guid, url }) => {
     // The page saves files of its own making; nothing else may reach the disk.
     if (url.startsWith(`blob:${options.pageOrigin}/`) || url.startsWith('data:')) return
@@ -157,6 +165,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
       const labels = items.map((item) => item.label)
       items[await guard.showMenu(labels, point.x, point.y)]?.run()
     },
+    canLeave: () => Promise.race([guard.askToLeave().catch(() => true), pause(longestAnswer).then(() => true)]),
     async close() {
       closing()
       await chromium.close()

@@ -1,4 +1,5 @@
 import type { DevToolsSession } from '../devtools/connection.ts'
+import { askToLeave } from './page-scripts/ask-to-leave.ts'
 import { copyText } from './page-scripts/copy-text.ts'
 import { guardPage, type GuardReport } from './page-scripts/guard-page.ts'
 import { showMenu } from './page-scripts/show-menu.ts'
@@ -9,6 +10,7 @@ export interface PageGuard {
   /** Index of the chosen item, or -1. */
   showMenu(labels: readonly string[], x: number, y: number): Promise<number>
   copyText(text: string): Promise<boolean>
+  askToLeave(): Promise<boolean>
 }
 
 const world = 'desktop-runtime'
@@ -76,5 +78,6 @@ export function createPageGuard(
       ]),
     showMenu: (labels, x, y) => run(showMenu, [labels, x, y]),
     copyText: (text) => run(copyText, [text]),
+    askToLeave: () => run(askToLeave, []),
   }
 }
