@@ -1,13 +1,19 @@
-import { type ReactNode, Suspense, useState } from 'react'
+import { lazy, type ReactNode, Suspense, useState, useSyncExternalStore } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { DocumentPlaceholder } from '#ui/conversation/documents/document-placeholder.tsx'
+import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
 import { usePanelHost } from './panel-host.ts'
 import { AgentPanelTabs } from './panel-tabs.tsx'
 import { panelViews } from './panel-views.ts'
 import { focusSetupRow, setupViewTransitions, SetupViewHeader } from './setup-list.tsx'
 import { isSetupView, setupViews } from './setup-views.ts'
 import { type InspectorViewKey, panelTabsState, type RememberedViews } from './views.ts'
+
+const ShownDocument = lazy(async () => ({
+  default: (await import('../documents/shown-document.tsx')).ShownDocument,
+}))
 
 export interface AgentInspectorProps {
   view: InspectorViewKey
@@ -16,7 +22,8 @@ export interface AgentInspectorProps {
 
 /** The side panel of one agent. */
 export function AgentInspector({ view, remembered }: AgentInspectorProps) {
-  const { agent, showView, close } = usePanelHost()
+  const { agent, documentPlace, showView, close } = usePanelHost()
+  const document = useSyncExternalStore(openDocuments.subscribe, () => openDocuments.getSnapshot().get(documentPlace))
   const state = panelTabsState(view, (each) => panelViews[each] !== undefined)
   const View = state.view && panelViews[state.view]
   return (
@@ -24,17 +31,25 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
       <VisuallyHidden as="h2" id={`agent-inspector-title-${agent.id}`}>
         {agent.name}
       </VisuallyHidden>
-      <AgentPanelTabs state={state} remembered={remembered} onShow={showView} onClose={close}>
-        {View && (
-          <SetupFrame key={agent.id} view={state.view!}>
-            <ErrorBoundary key={state.view} title="This view couldn’t open">
-              <Suspense fallback={<LoadingView />}>
-                <View />
-              </Suspense>
-            </ErrorBoundary>
-          </SetupFrame>
-        )}
-      </AgentPanelTabs>
+      {document && state.view === 'library' ? (
+        <ErrorBoundary title="This document couldn’t open" onClose={() => openDocuments.close(document)}>
+          <Suspense fallback={<DocumentPlaceholder />}>
+            <ShownDocument document={document} />
+          </Suspense>
+        </ErrorBoundary>
+      ) : (
+        <AgentPanelTabs state={state} remembered={remembered} onShow={showView} onClose={close}>
+          {View && (
+            <SetupFrame key={agent.id} view={state.view!}>
+              <ErrorBoundary key={state.view} title="This view couldn’t open">
+                <Suspense fallback={<LoadingView />}>
+                  <View />
+                </Suspense>
+              </ErrorBoundary>
+            </SetupFrame>
+          )}
+        </AgentPanelTabs>
+      )}
     </>
   )
 }

@@ -10,6 +10,8 @@ export interface PanelHost {
   readonly agent: AgentSummary
   /** The conversation that is open beside the panel. */
   readonly conversationId: string
+  /** Where a document opens: beside this conversation, for this sign-in. */
+  readonly documentPlace: string
   hasView(view: InspectorViewKey): boolean
   showView(view: InspectorViewKey): void
   close(): void

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
 import { Popover, PopoverPopup } from '#ui/base/kit/popover.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { openLink } from '../conversation/failures.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
 import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
+import { useOpenLink } from '../side-panel/document-links.ts'
 import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
 import type { ActivityScope } from './read-activity.ts'
 import { useActivitySnapshot } from './use-activity-snapshot.ts'
@@ -65,6 +65,7 @@ type ContentProps = Omit<AgentActivityPopoverProps, 'open' | 'pinned' | 'takesFo
 
 function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...props }: ContentProps) {
   const { workspace } = useWorkspace()
+  const openLink = useOpenLink()
   const model = useShell(({ conversation }) => {
     const record = conversation?.conversation
     const used = record?.model ?? record?.default_model
@@ -84,8 +85,8 @@ function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...pr
         return open && after(open)
       },
       onOpenSubagent: after(({ id }: { id: string }) => showConversation(workspace, scope.agentId, id)),
-      onOpenLink: after((url: string) => openLink(workspace, url)),
+      onOpenLink: after(openLink),
     }
-  }, [workspace, scope.agentId, viewOpener, onChosen])
+  }, [workspace, scope.agentId, viewOpener, onChosen, openLink])
   return <ActivityPanel {...props} {...actions} model={model} snapshot={snapshot} />
 }

@@ -2,7 +2,7 @@ import { useCallback } from 'react'
 import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { openLink } from './failures.ts'
+import { useOpenLink } from '../side-panel/document-links.ts'
 import { showConversation } from './show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
@@ -21,7 +21,7 @@ export function OpenConversation() {
   const activity = useShell(({ conversation }) => conversation?.reasoning ?? null)
   const isLoadingOlder = useShell((snapshot) => snapshot.loadingOlder)
   const olderError = useShell((snapshot) => snapshot.olderError)
-  const openInBrowser = useCallback((url: string) => openLink(workspace, url), [workspace])
+  const openLink = useOpenLink()
   const openThread = useCallback(
     (agentId: string, threadId: string) => showConversation(workspace, agentId, threadId),
     [workspace],
@@ -48,7 +48,7 @@ export function OpenConversation() {
       loadingOlder={isLoadingOlder}
       olderError={olderError}
       onLoadOlder={workspace.loadOlder}
-      onOpenLink={openInBrowser}
+      onOpenLink={openLink}
       onOpenThread={openThread}
       fetchSourcePreview={api.conversations.preview}
     />

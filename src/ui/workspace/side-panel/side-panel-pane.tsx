@@ -1,4 +1,5 @@
 import { lazy, Suspense, useEffect, useMemo, useSyncExternalStore } from 'react'
+import { panelExit } from '#ui/agent/panel/panel-exit.ts'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
 import { panelViews, preparePanelViews } from '#ui/agent/panel/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
@@ -9,10 +10,11 @@ import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { focusComposer } from '../conversation/composer-focus.ts'
 import { focusWhenReady } from '../conversation/focus-when-ready.ts'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
-import { openLink } from '../conversation/failures.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { documentScopeKey } from '../scope.ts'
+import { useOpenLink } from './document-links.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
 
 const loadInspector = async () => ({
@@ -29,8 +31,8 @@ const narrowWindow = '(max-width: 999px)'
 
 const isNarrowWindow = () => matchMedia(narrowWindow).matches
 
-/** For what stands beside the panel: a narrow window has room for only one of them. */
-export const besideSidePanel = 'max-[999px]:has-[~aside]:hidden'
+/** For what stands beside the panel: a narrow window has room for only one of them, and a document takes much. */
+export const besideSidePanel = 'max-[999px]:has-[~aside]:hidden has-[~aside_[data-shown-document]]:min-w-100'
 
 /** What is typed there may not be kept anywhere else. */
 const isField = (element: Element) => element.matches('input, textarea, select, [contenteditable="true"]')
@@ -93,10 +95,11 @@ function Pane() {
       aria-labelledby={`agent-inspector-title-${host.agent.id}`}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.defaultPrevented || isField(event.target as Element)) return
+        if (panelExit.isGuarded()) return
         event.stopPropagation()
         host.close()
       }}
-      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col max-[999px]:w-auto max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col has-data-shown-document:w-(--desktop-inspector-custom,48rem) has-data-shown-document:shrink max-[999px]:w-auto max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <ErrorBoundary onClose={host.close}>
         <PanelHostProvider value={host}>
@@ -116,13 +119,16 @@ function useHost() {
   const data = useShell((snapshot) => snapshot.data)
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   const conversationId = useShell((snapshot) => snapshot.conversationId)
+  const documentPlace = useShell(documentScopeKey)
+  const openLink = useOpenLink()
   return useMemo(() => {
-    if (!agent || !data || organizationId === null) return null
+    if (!agent || !data || organizationId === null || documentPlace === null) return null
     return {
       data,
       organizationId,
       agent,
       conversationId,
+      documentPlace,
       hasView: (view: InspectorViewKey) => panelViews[view] !== undefined,
       showView: panel.showView,
       close() {
@@ -135,7 +141,7 @@ function useHost() {
         if (isNarrowWindow()) panel.close()
         showConversation(workspace, agent.id, id)
       },
-      openLink: (url: string) => openLink(workspace, url),
+      openLink,
       tryInComposer(text: string) {
         workspace.setComposer(agent.id, (draft) => ({
           ...draft,
@@ -145,5 +151,5 @@ function useHost() {
         focusComposer(agent.id)
       },
     }
-  }, [workspace, panel, agent, data, organizationId, conversationId])
+  }, [workspace, panel, agent, data, organizationId, conversationId, documentPlace, openLink])
 }

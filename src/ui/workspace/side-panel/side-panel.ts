@@ -1,4 +1,5 @@
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import { panelExit } from '#ui/agent/panel/panel-exit.ts'
 import { inspectorGroupOf, type InspectorViewKey, type RememberedViews } from '#ui/agent/panel/views.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
@@ -51,7 +52,11 @@ export function createSidePanel(
   return {
     remembered,
     open: (agentId) => remember({ open: true }, agentId),
-    close: () => remember({ open: false }),
+    close() {
+      // The person may be with another agent by then.
+      const key = sidePanelKey(workspace.getShellSnapshot())
+      panelExit.leave(() => key && store.remember(key, { open: false }, closedPanel))
+    },
     showView,
     openView(view, agentId) {
       showView(view, agentId)

@@ -1,3 +1,4 @@
+import { AgentDocuments } from '../../documents/agent-documents.tsx'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
 import { PublishedSites } from './published-sites.tsx'
 import { SavedFiles } from './saved-files.tsx'
@@ -8,6 +9,7 @@ export function AgentLibrary() {
   return (
     <div className="flex flex-col gap-6 pt-2">
       {agent.runtime_version === 'v2' && <PublishedSites />}
+      <AgentDocuments />
       <SavedFiles />
     </div>
   )

@@ -1,0 +1,217 @@
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { errorText } from '#shared/api-error.ts'
+import { firstGraphemes } from '#shared/graphemes.ts'
+import { Avatar } from '#ui/base/kit/avatar.tsx'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { Bot, Check, CheckCircle2, X } from '#ui/base/kit/icons/registry.ts'
+import { Text } from '#ui/base/kit/text.tsx'
+import { Textarea } from '#ui/base/kit/textarea.tsx'
+import type { Suggestion } from '../markup/suggestions.ts'
+import { commentTime, type CommentThread, shortQuote, type ThreadComment } from './threads.ts'
+
+const Initial = ({ name }: { name: string }) => (
+  <Avatar size="xs" fallback={firstGraphemes(name.trim(), 1).toUpperCase() || '?'} decorative />
+)
+
+export interface SuggestionCardProps {
+  suggestion: Suggestion
+  /** Without it the person can only read. */
+  onSettle: ((isAccepted: boolean) => void) | undefined
+}
+
+export function SuggestionCard({ suggestion, onSettle }: SuggestionCardProps) {
+  const inserted = <ins>{shortQuote(suggestion.inserted)}</ins>
+  const deleted = <del>{shortQuote(suggestion.deleted)}</del>
+  return (
+    <>
+      <div className="flex min-h-6 items-center gap-2">
+        <Initial name={suggestion.author} />
+        <Text as="span" weight="medium" truncate className="flex-1 text-ui-compact" title={suggestion.author}>
+          {suggestion.author}
+        </Text>
+        {onSettle && (
+          <>
+            <IconButton icon={X} label="Reject suggestion" size="compact-xs" onClick={() => onSettle(false)} />
+            <IconButton icon={Check} label="Accept suggestion" size="compact-xs" onClick={() => onSettle(true)} />
+          </>
+        )}
+      </div>
+      <p className="ps-7 wrap-anywhere">
+        {suggestion.kind === 'replace' ? (
+          <>
+            Replace {deleted} with {inserted}
+          </>
+        ) : suggestion.kind === 'insert' ? (
+          <>Add {inserted}</>
+        ) : (
+          <>Delete {deleted}</>
+        )}
+      </p>
+    </>
+  )
+}
+
+function Comment({ comment, agentMark }: { comment: ThreadComment; agentMark: ReactNode }) {
+  return (
+    <div className="flex gap-2">
+      <span className="mt-0.5 shrink-0">
+        {comment.authorKind === 'agent' ? (
+          (agentMark ?? <Avatar size="xs" fallbackIcon={Bot} decorative />)
+        ) : (
+          <Initial name={comment.author} />
+        )}
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="flex min-h-6 items-center gap-2">
+          <Text as="span" weight="medium" truncate className="text-ui-compact" title={comment.author}>
+            {comment.author}
+          </Text>
+          <time dateTime={comment.createdAt} className="shrink-0 text-ui-sm text-fg-subtle">
+            {commentTime(comment.createdAt)}
+          </time>
+        </div>
+        <p className="wrap-anywhere whitespace-pre-wrap">{comment.body}</p>
+      </div>
+    </div>
+  )
+}
+
+export interface CommentFormProps {
+  placeholder: string
+  submitLabel: string
+  autoFocus?: boolean
+  onSubmit: (body: string) => Promise<void>
+  onCancel?: (() => void) | undefined
+}
+
+export function CommentForm({ placeholder, submitLabel, autoFocus = false, onSubmit, onCancel }: CommentFormProps) {
+  const [body, setBody] = useState('')
+  const [isSaving, setIsSaving] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  async function submit() {
+    const text = body.trim()
+    if (text === '' || isSaving) return
+    setIsSaving(true)
+    setError(null)
+    try {
+      await onSubmit(text)
+      setBody('')
+    } catch (failure) {
+      setError(errorText(failure, 'Comment was not saved. Try again.'))
+    }
+    setIsSaving(false)
+  }
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault()
+      void submit()
+    } else if (event.key === 'Escape') {
+      event.preventDefault()
+      event.stopPropagation()
+      if (onCancel) onCancel()
+      else (event.target as HTMLElement).blur()
+    }
+  }
+
+  return (
+    <form
+      className="flex flex-col gap-1.5"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void submit()
+      }}
+    >
+      <Textarea
+        variant="field"
+        aria-label={placeholder}
+        placeholder={placeholder}
+        minRows={1}
+        maxRows={8}
+        // The card appears because the person wants to write in it.
+        // oxlint-disable-next-line jsx-a11y/no-autofocus
+        autoFocus={autoFocus}
+        readOnly={isSaving}
+        value={body}
+        onValueChange={setBody}
+        onKeyDown={handleKey}
+        className="px-2.5 py-1 text-ui-compact"
+      />
+      {error && (
+        <Text as="p" role="alert" size="sm" tone="danger">
+          {error}
+        </Text>
+      )}
+      {(onCancel || body.trim() !== '' || isSaving) && (
+        <div className="flex justify-end gap-1">
+          {onCancel && (
+            <Button variant="quiet" size="compact-xs" disabled={isSaving} onClick={onCancel}>
+              Cancel
+            </Button>
+          )}
+          <Button type="submit" size="compact-xs" disabled={body.trim() === '' || isSaving}>
+            {isSaving ? 'Saving…' : submitLabel}
+          </Button>
+        </div>
+      )}
+    </form>
+  )
+}
+
+export interface ThreadCardProps {
+  thread: CommentThread
+  isActive: boolean
+  agentMark: ReactNode
+  /** Without them the person can only read. */
+  onReply: ((body: string) => Promise<void>) | undefined
+  onResolve: (() => Promise<void>) | undefined
+}
+
+export function ThreadCard({ thread, isActive, agentMark, onReply, onResolve }: ThreadCardProps) {
+  const [wasActive, setWasActive] = useState(isActive)
+  if (isActive && !wasActive) setWasActive(true)
+  const [isResolving, setIsResolving] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  async function resolve() {
+    setIsResolving(true)
+    setError(null)
+    try {
+      await onResolve?.()
+    } catch (failure) {
+      setError(errorText(failure, 'The thread was not resolved. Try again.'))
+    }
+    setIsResolving(false)
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      {thread.comments.map((comment) => (
+        <Comment key={comment.id} comment={comment} agentMark={agentMark} />
+      ))}
+      {/* What is written there waits for the person to come back. */}
+      {wasActive && onReply && (
+        <div hidden={!isActive}>
+          <CommentForm placeholder="Reply" submitLabel="Reply" onSubmit={onReply} />
+        </div>
+      )}
+      {onResolve && (
+        <Button
+          variant="quiet"
+          size="compact-xs"
+          icon={CheckCircle2}
+          disabled={isResolving}
+          onClick={() => void resolve()}
+          className="-ms-1.5 self-start"
+        >
+          Resolve thread
+        </Button>
+      )}
+      {error && (
+        <Text as="p" role="alert" size="sm" tone="danger">
+          {error}
+        </Text>
+      )}
+    </div>
+  )
+}

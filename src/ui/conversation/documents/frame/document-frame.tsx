@@ -1,0 +1,184 @@
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-editor.tsx'
+import type { DocumentAuthor } from './document-source.ts'
+import type { DraftState, NewerVersion } from './draft-saver.ts'
+import { type OpenDocument, openDocuments } from './open-documents.ts'
+import { useCloseGuard } from './use-close-guard.ts'
+import { useThreads } from './use-threads.ts'
+import { followVersions } from './version-poller.ts'
+
+export interface DocumentFrameProps {
+  document: OpenDocument
+  readOnlyNote?: string
+  agentMark?: ReactNode
+  /** Says why the last reload failed. */
+  reloadError: string | null
+  isReloading: boolean
+  onReload: () => void
+  onClose: () => void
+  /** Everything that would take the document away asks there first. */
+  onGuard: (leave: ((callback: () => void) => void) | null) => void
+  onOpenLink: (address: string) => void
+}
+
+function statusOf({ isSaving, isPending, error }: DraftState, writer: DocumentAuthor | null): string {
+  if (writer) return `${writer.name} is editing…`
+  if (isSaving) return 'Saving…'
+  if (error) return 'Not saved'
+  return isPending ? 'Edited' : 'Saved'
+}
+
+/** One document, saved while it is written, and kept up with what others write. */
+export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...props }: DocumentFrameProps) {
+  const { source, saver } = document
+  const draft = useSyncExternalStore(saver.state.subscribe, saver.state.getSnapshot)
+  const editor = useRef<DocumentEditorHandle | null>(null)
+  const [markdown] = useState(saver.text)
+  const [writer, setWriter] = useState<DocumentAuthor | null>(null)
+  const isReplaying = useRef(false)
+  const { threads, comments, merge } = useThreads(source)
+  const { isAsking, close, keepEditing, discard } = useCloseGuard(saver)
+
+  async function replay(newer: NewerVersion): Promise<void> {
+    if (!editor.current) return
+    isReplaying.current = true
+    setWriter(newer.author)
+    try {
+      await editor.current.replay(newer.markdown, newer.author)
+    } finally {
+      isReplaying.current = false
+      setWriter(null)
+    }
+    saver.adopt(newer)
+  }
+  async function showTheirs(newer: NewerVersion): Promise<void> {
+    saver.discard()
+    // What is on its way already comes to an end first.
+    await saver.save()
+    saver.discard()
+    await replay(newer)
+  }
+
+  const follow = useEffectEvent(() =>
+    followVersions({
+      source,
+      saver,
+      isBusy: () => isReplaying.current || editor.current === null,
+      replay,
+      merge,
+    }),
+  )
+  useEffect(() => follow(), [document])
+  useEffect(() => openDocuments.show(document), [document])
+  const guard = useEffectEvent(onGuard)
+  useEffect(() => {
+    guard(close)
+    return () => guard(null)
+  }, [close])
+
+  const save = (event: KeyboardEvent) => {
+    if (event.code !== 'KeyS' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
+    event.preventDefault()
+    void saver.save()
+  }
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col" onKeyDown={save}>
+      <DocumentEditor
+        markdown={markdown}
+        author={source.viewerName}
+        canEdit={source.canEdit}
+        threads={threads}
+        comments={comments}
+        agentMark={agentMark}
+        onChange={saver.changed}
+        onReady={(handle) => {
+          editor.current = handle
+          if (handle) saver.follow(handle.write)
+        }}
+        onOpenLink={props.onOpenLink}
+        header={
+          <header className="mb-3">
+            <Text as="h1" className="text-ui-title leading-7 font-semibold tracking-ui-tight" breakWords>
+              {source.title}
+            </Text>
+            {!source.canEdit && (
+              <Text as="p" tone="muted">
+                {readOnlyNote ?? 'This is an older version. Open the latest version to edit it.'}
+              </Text>
+            )}
+          </header>
+        }
+        notice={
+          <>
+            {source.canEdit && <VisuallyHidden role="status">{statusOf(draft, writer)}</VisuallyHidden>}
+            {isAsking ? (
+              <Notice text="Close without saving?">
+                <Button variant="outline" size="compact" autoFocus onClick={keepEditing}>
+                  Keep editing
+                </Button>
+                <Button variant="danger" size="compact" onClick={discard}>
+                  Discard
+                </Button>
+              </Notice>
+            ) : (
+              draft.error && (
+                <Notice isFailure text={props.reloadError ?? draft.error.message}>
+                  {draft.error.isStale ? (
+                    <Button variant="outline" size="compact" busy={props.isReloading} onClick={props.onReload}>
+                      Reload
+                    </Button>
+                  ) : (
+                    <Button variant="outline" size="compact" busy={draft.isSaving} onClick={() => void saver.retry()}>
+                      Retry
+                    </Button>
+                  )}
+                </Notice>
+              )
+            )}
+            {draft.newer && !draft.error?.isStale && !writer && (
+              <Notice text={`${draft.newer.author.name} changed this document while your edits were saving.`}>
+                <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
+                  Discard mine and show theirs
+                </Button>
+                <Button variant="quiet" size="compact" onClick={saver.keepMine}>
+                  Keep mine
+                </Button>
+              </Notice>
+            )}
+          </>
+        }
+        toolbarEnd={
+          <Button variant="quiet" size="compact" onClick={() => close(props.onClose)}>
+            Close document
+          </Button>
+        }
+      />
+    </div>
+  )
+}
+
+function Notice({ text, isFailure = false, children }: { text: string; isFailure?: boolean; children: ReactNode }) {
+  return (
+    <div
+      role={isFailure ? 'alert' : 'group'}
+      aria-label={isFailure ? undefined : text}
+      className="flex flex-wrap items-center gap-x-3 gap-y-2 border-b border-line-soft px-4 py-2"
+    >
+      <Text as="p" tone={isFailure ? 'danger' : undefined} breakWords className="min-w-40 flex-1">
+        {text}
+      </Text>
+      <span className="flex gap-2">{children}</span>
+    </div>
+  )
+}

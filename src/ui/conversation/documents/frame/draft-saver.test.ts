@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest'
+import { createDraftSaver } from './draft-saver.ts'
+import { DocSaveConflict, type DocumentVersion } from './document-source.ts'
+import { judgeVersion } from './judge-version.ts'
+
+const moss = { name: 'Moss', kind: 'agent' } as const
+const version = (number: number, revision: number, published: string, draft = published): DocumentVersion => ({
+  version: number,
+  revision,
+  markdown: draft,
+  published,
+  threads: [],
+  author: moss,
+  publisher: moss,
+})
+
+function open(save: (content: string, revision: number) => Promise<{ version: number; revision: number }>) {
+  const saver = createDraftSaver({ start: version(4, 0, 'old'), save })
+  let text = 'old'
+  saver.follow(() => text)
+  const write = (next: string) => {
+    text = next
+    saver.changed()
+  }
+  const judge = (found: DocumentVersion) => {
+    const { isPending } = saver.state.getSnapshot()
+    const verdict = judgeVersion(found, { baseline: saver.baseline(), seenVersion: saver.seenVersion(), isPending })
+    if (verdict.action === 'offer') saver.offer(verdict.newer)
+    return verdict
+  }
+  return { saver, write, judge }
+}
+
+test('one save at a time, and nothing that was written meanwhile is forgotten', async () => {
+  const answers: (() => void)[] = []
+  const send = vi.fn(
+    (_: string, revision: number) =>
+      new Promise<{ version: number; revision: number }>((resolve) =>
+        answers.push(() => resolve({ version: 4, revision: revision + 1 })),
+      ),
+  )
+  const { saver, write } = open(send)
+  write('one')
+  const saved = saver.save()
+  write('two')
+  void saver.save()
+  answers[0]!()
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  answers[1]!()
+  await saved
+  expect(send.mock.calls).toEqual([
+    ['one', 0],
+    ['two', 1],
+  ])
+  expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, isSaving: false })
+})
+
+test('text that is refused stays, and goes out again when it is wanted', async () => {
+  const send = vi.fn().mockRejectedValueOnce(new DocSaveConflict()).mockResolvedValue({ version: 4, revision: 1 })
+  const { saver, write } = open(send)
+  write('mine')
+  await saver.save()
+  expect(saver.state.getSnapshot()).toMatchObject({ isPending: true, error: { isStale: true } })
+  await saver.save()
+  expect(send).toHaveBeenCalledTimes(1)
+  await saver.retry()
+  expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, error: null })
+})
+
+test('a draft that goes over a newer version leaves that version on offer', async () => {
+  const send = vi.fn(async (_: string, revision: number) => ({ version: 5, revision: revision + 1 }))
+  const { saver, write, judge } = open(send)
+  write('mine')
+  await saver.save()
+  expect(judge(version(5, 1, 'theirs', 'mine'))).toMatchObject({ action: 'offer', newer: { markdown: 'theirs' } })
+  write('mine too')
+  await saver.save()
+  const { newer } = saver.state.getSnapshot()
+  expect(newer?.markdown).toBe('theirs')
+
+  // Taken, it has to be saved over the draft.
+  saver.discard()
+  saver.follow(() => 'theirs')
+  saver.adopt(newer!)
+  await saver.save()
+  expect(send).toHaveBeenLastCalledWith('theirs', 2)
+  expect(judge(version(5, 3, 'theirs'))).toEqual({ action: 'ignore' })
+})
+
+test.each([
+  ['the same', version(4, 0, 'old'), 'ignore'],
+  ['an older one', version(3, 9, 'older'), 'ignore'],
+  ['the same text as a new version', version(5, 0, 'old'), 'adopt'],
+  ['a new version', version(5, 0, 'new'), 'replay'],
+  ['a draft of somebody else', version(4, 1, 'old', 'new'), 'replay'],
+])('knows what to do with %s', (_, found, action) => {
+  expect(open(vi.fn()).judge(found).action).toBe(action)
+})

@@ -1,0 +1,148 @@
+import { errorText } from '#shared/api-error.ts'
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
+
+export const draftSaveDebounceMs = 800
+
+export interface SaveError {
+  readonly message: string
+  /** Only a reload helps. */
+  readonly isStale: boolean
+}
+
+export interface DocumentText extends SavedVersion {
+  readonly markdown: string
+}
+
+/** What somebody else wrote while the person was writing. */
+export interface NewerVersion extends DocumentText {
+  readonly author: DocumentAuthor
+  /** The service has a draft over it. */
+  readonly isCovered: boolean
+}
+
+export interface DraftState {
+  readonly isSaving: boolean
+  /** Something is not with the service yet. */
+  readonly isPending: boolean
+  readonly error: SaveError | null
+  readonly newer: NewerVersion | null
+}
+
+interface DraftSaverOptions {
+  readonly start: DocumentVersion
+  readonly save: (content: string, revision: number) => Promise<SavedVersion>
+}
+
+export interface DraftSaver {
+  readonly state: ReadableStore<DraftState>
+  /** What was saved or shown last. */
+  baseline(): DocumentText
+  /** The last version that the person has seen; a save may have gone over newer ones. */
+  seenVersion(): number
+  /** Everything that the person wrote. */
+  text(): string
+  /** From now on the text is read there. */
+  follow(read: () => string): void
+  changed(): void
+  /** Settles when nothing more can be saved now. It never fails: the state tells. */
+  save(): Promise<void>
+  retry(): Promise<void>
+  offer(newer: NewerVersion): void
+  /** The person has read the offer and keeps their own text. */
+  keepMine(): void
+  /** This version stands in the editor now. */
+  adopt(version: DocumentText & { readonly isCovered?: boolean }): void
+  /** Forgets what the person wrote since the last save. */
+  discard(): void
+}
+
+const isNewer = (a: SavedVersion, b: SavedVersion) =>
+  a.version > b.version || (a.version === b.version && a.revision > b.revision)
+
+/** Saves a draft a moment after the last letter, one save at a time. What could not be saved is never dropped. */
+export function createDraftSaver({ start, save: send }: DraftSaverOptions): DraftSaver {
+  const state = createSnapshotStore<DraftState>({ isSaving: false, isPending: false, error: null, newer: null })
+  const change = (next: Partial<DraftState>) => state.set({ ...state.getSnapshot(), ...next })
+  let baseline: DocumentText = { version: start.version, revision: start.revision, markdown: start.markdown }
+  let seenVersion = start.version
+  let read = () => baseline.markdown
+  let isPending = false
+  let isHalted = false
+  let running: Promise<void> | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function run(): Promise<void> {
+    while (isPending && !isHalted) {
+      isPending = false
+      const markdown = read()
+      if (markdown === baseline.markdown) continue
+      change({ isSaving: true, isPending: true })
+      try {
+        const answer = await send(markdown, baseline.revision)
+        baseline = { ...answer, markdown }
+        const { newer } = state.getSnapshot()
+        // The draft may lie over a version that the person has never seen: the offer stands.
+        const isOpen = newer && (newer.version > seenVersion || isNewer(newer, answer))
+        change({ error: null, newer: isOpen ? newer : null })
+      } catch (error) {
+        isPending = true
+        isHalted = true
+        const isStale = error instanceof DocSaveConflict
+        const message = isStale
+          ? 'Someone else edited this document. Copy your changes, then reload to see theirs.'
+          : errorText(error, 'Your changes were not saved.')
+        change({ error: { isStale, message } })
+      }
+    }
+    change({ isSaving: false, isPending })
+  }
+
+  function save(): Promise<void> {
+    clearTimeout(timer)
+    running ??= run().finally(() => (running = null))
+    return running
+  }
+
+  function changed(): void {
+    isPending = true
+    isHalted = false
+    if (!state.getSnapshot().isPending) change({ isPending: true })
+    clearTimeout(timer)
+    timer = setTimeout(() => void save(), draftSaveDebounceMs)
+  }
+
+  return {
+    state,
+    baseline: () => baseline,
+    seenVersion: () => seenVersion,
+    text: () => read(),
+    follow: (next) => void (read = next),
+    changed,
+    save,
+    retry() {
+      isHalted = false
+      return save()
+    },
+    offer(newer) {
+      const { newer: known } = state.getSnapshot()
+      if (known?.version !== newer.version || known.markdown !== newer.markdown) change({ newer })
+    },
+    keepMine() {
+      seenVersion = Math.max(seenVersion, state.getSnapshot().newer?.version ?? 0)
+      change({ newer: null })
+    },
+    adopt({ version, revision, markdown, isCovered = false }) {
+      seenVersion = version
+      change({ newer: null })
+      if (isCovered || isNewer(baseline, { version, revision })) changed()
+      else baseline = { version, revision, markdown }
+    },
+    discard() {
+      clearTimeout(timer)
+      isPending = false
+      isHalted = false
+      change({ isPending: false, error: null, newer: null })
+    },
+  }
+}

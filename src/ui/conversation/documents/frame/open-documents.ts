@@ -1,0 +1,79 @@
+import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import { createDraftSaver, type DraftSaver } from './draft-saver.ts'
+import type { DocumentSource } from './document-source.ts'
+import { createWindowGuard } from './guard-window.ts'
+
+/** A document with what the person wrote in it. */
+export interface OpenDocument {
+  /** Another one after every reload. */
+  readonly key: string
+  readonly source: DocumentSource
+  readonly saver: DraftSaver
+}
+
+/**
+ * The open document of each place: an agent's conversation. One whose text could not be saved stays open when the
+ * person goes elsewhere, and is there again when they come back.
+ */
+export interface OpenDocuments extends ReadableStore<ReadonlyMap<string, OpenDocument>> {
+  open(place: string, source: DocumentSource): void
+  close(document: OpenDocument): void
+  /** While the person sees it. Returns the function to call when they do no more: it closes what is saved. */
+  show(document: OpenDocument): () => void
+  /** Again with what the service has now. */
+  reload(document: OpenDocument, source: DocumentSource): void
+}
+
+export const isUnsaved = ({ saver }: OpenDocument): boolean => saver.state.getSnapshot().isPending
+
+export function createOpenDocuments(): OpenDocuments {
+  const store = createSnapshotStore<ReadonlyMap<string, OpenDocument>>(new Map())
+  const shown = new Set<OpenDocument>()
+  const guard = createWindowGuard(() => [...store.getSnapshot().values()].filter(isUnsaved).map(({ saver }) => saver))
+  store.subscribe(guard.update)
+  const create = (source: DocumentSource): OpenDocument => {
+    const saver = createDraftSaver({ start: source.start, save: source.saveDraft })
+    saver.state.subscribe(guard.update)
+    return { key: crypto.randomUUID(), source, saver }
+  }
+  const change = (edit: (documents: Map<string, OpenDocument>) => void) => {
+    const documents = new Map(store.getSnapshot())
+    edit(documents)
+    store.set(documents)
+  }
+  const close = (document: OpenDocument) =>
+    change((documents) => {
+      for (const [place, each] of documents) if (each === document) documents.delete(place)
+    })
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    open: (place, source) =>
+      change((documents) => {
+        const left = [...documents].find(([, each]) => each.source.id === source.id && isUnsaved(each))
+        if (left) documents.delete(left[0])
+        const before = documents.get(place)
+        if (before && isUnsaved(before)) documents.set(before.source.id, before)
+        documents.set(place, left?.[1] ?? create(source))
+      }),
+    close,
+    show(document) {
+      shown.add(document)
+      return () => {
+        shown.delete(document)
+        void document.saver.save().then(() => {
+          if (!isUnsaved(document) && !shown.has(document)) close(document)
+        })
+      }
+    },
+    reload(document, source) {
+      document.saver.discard()
+      change((documents) => {
+        for (const [place, each] of documents) if (each === document) documents.set(place, create(source))
+      })
+    },
+  }
+}
+
+export const openDocuments = createOpenDocuments()

@@ -1,0 +1,125 @@
+import { createHeadlessEditor } from '@lexical/headless'
+import { $getRoot, $isElementNode, $isTextNode, type LexicalEditor, type LexicalNode } from 'lexical'
+import { expect, test } from 'vitest'
+import { createDocumentText } from './document-text.ts'
+import { documentNodes } from './node-set.ts'
+import { $isSuggestionNode } from './suggestion-node.ts'
+
+function open(markdown: string) {
+  const editor = createHeadlessEditor({
+    nodes: documentNodes,
+    onError(error) {
+      throw error
+    },
+  })
+  const text = createDocumentText(editor)
+  text.load(markdown)
+  return { editor, text }
+}
+
+/** The tree without the ids that every load mints anew. */
+function treeOf(editor: LexicalEditor): unknown {
+  return JSON.parse(JSON.stringify(editor.getEditorState()), (key, value: unknown) =>
+    key === 'suggestionId' ? undefined : value,
+  )
+}
+
+function outline(node: LexicalNode): string {
+  if ($isTextNode(node)) return node.hasFormat('bold') ? `*${node.getTextContent()}*` : node.getTextContent()
+  if (!$isElementNode(node)) return '⏎'
+  const content = node.getChildren().map(outline).join('')
+  const name = $isSuggestionNode(node) ? `${node.getKind()} by ${node.getAuthor()}` : node.getType()
+  return `[${name}: ${content}]`
+}
+
+const outlineOf = (editor: LexicalEditor) => editor.read(() => $getRoot().getChildren().map(outline).join(''))
+
+/** Touches every block, so that nothing is written as it was read. */
+function rewritten(markdown: string): { editor: LexicalEditor; written: string } {
+  const { editor, text } = open(markdown)
+  editor.update(
+    () =>
+      $getRoot()
+        .getAllTextNodes()
+        .forEach((node) => node.markDirty()),
+    { discrete: true },
+  )
+  return { editor, written: text.write() }
+}
+
+test.each<[name: string, markdown: string, outline: string]>([
+  ['an insertion without an author', 'a {++b++}', '[paragraph: a [insert by Someone: b]]'],
+  [
+    'a substitution with bold in both halves',
+    '{~~**old** x~>new **y**~~}{>>@Ann<<}',
+    '[paragraph: [delete by Ann: *old* x][insert by Ann: new *y*]]',
+  ],
+  ['a substitution by nothing', '{~~old~>~~}', '[paragraph: [delete by Someone: old]]'],
+  [
+    'a break inside an insertion, and its author',
+    'a {++b\n\nc++}{>>@Ann Lee<<} d',
+    '[paragraph: a [insert by Ann Lee: b⏎⏎c] d]',
+  ],
+  [
+    'a suggestion in a comment',
+    '{==a {--b--}{>>@Ann<<} c==}{>>#c-1 #c-2<<}',
+    '[paragraph: [mark: a [delete by Ann: b] c]]',
+  ],
+  ['an anchor with an impossible id', '{==a==}{>>#a.b<<}', '[paragraph: {==a==}{>>#a.b<<}]'],
+  ['an author that is none', '{++a++}{>>@<b><<}', '[paragraph: [insert by Someone: a]{>>@<b><<}]'],
+  ['marks in code', '`{++a++}` b\n\n```\n{++a++}\n\n# b\n```', '[paragraph: {++a++} b][code: {++a++}⏎⏎# b]'],
+  ['a suggestion in a link', '[a {++b++}](https://a.example)', '[paragraph: [link: a [insert by Someone: b]]]'],
+  [
+    'lists with suggestions',
+    '- [ ] a {++b++}\n- [x] c\n\n1. d',
+    '[list: [listitem: a [insert by Someone: b]][listitem: c]][list: [listitem: d]]',
+  ],
+  ['a quote with a break in a suggestion', '> a {++b\nc++} d', '[quote: a [insert by Someone: b⏎c] d]'],
+])('reads, writes and reads %s', (_, markdown, expected) => {
+  expect(outlineOf(open(markdown).editor)).toBe(expected)
+  const { editor, written } = rewritten(markdown)
+  expect(treeOf(open(written).editor)).toEqual(treeOf(editor))
+  expect(rewritten(written).written).toBe(written)
+})
+
+test('a suggestion is written with its author, whose name is made fit', () => {
+  expect(open('{++a++} {~~b~>c~~}{>>@Ann<<}').text.write()).toBe(
+    '{++a++}{>>@Someone<<} {--b--}{>>@Ann<<}{++c++}{>>@Ann<<}',
+  )
+})
+
+test('text that only looks like marks stays text', () => {
+  const { editor, text } = open('x')
+  const typed = ['{++a++}', '- b', '1. c', '# d', '[ ] e', '*f* _g_ `h` ~~i~~ \\* &#35; [j](k)', '{==l==}{>>#m<<}']
+  for (const each of typed) {
+    editor.update(() => $getRoot().getAllTextNodes()[0]!.setTextContent(each), { discrete: true })
+    expect(outlineOf(open(text.write()).editor)).toBe(`[paragraph: ${each}]`)
+  }
+})
+
+test('a changed word rewrites nothing else', () => {
+  const source =
+    '\n# T\nSee [1], a_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n'
+  const { editor, text } = open(source)
+  expect(text.write()).toBe(source)
+  const change = (from: string, to: string) =>
+    editor.update(
+      () => {
+        const node = $getRoot()
+          .getAllTextNodes()
+          .find((each) => each.getTextContent().includes(from))!
+        node.setTextContent(node.getTextContent().replace(from, to))
+      },
+      { discrete: true },
+    )
+  change('T', 'Title')
+  expect(text.write()).toBe(source.replace('T\n', 'Title\n\n'))
+  change('See', 'Read')
+  expect(text.write()).toBe(source.replace('T\nSee', 'Title\n\nRead'))
+})
+
+test.each(['{~~a~>', '{++', '{==a', '{++a{--', '++}', '{>>#a '])('is not held up by many unclosed %s', (mark) => {
+  const begun = performance.now()
+  open(mark.repeat(20_000 / mark.length) + '++}--}==}~~}')
+  expect(performance.now() - begun).toBeLessThan(2000)
+})
