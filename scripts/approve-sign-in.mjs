@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// Stands in the place of the browser on a machine without a display: it approves the stand-in service's sign-in.
+// Stands in the place of the browser on a machine without a display: it approves the stand-in service's sign-in, and
+// allows the apps that somebody connects.
 const address = new URL(process.argv[2] ?? '')
 if (address.pathname === '/auth/cli') {
   const page = await fetch(address)
@@ -10,4 +11,7 @@ if (address.pathname === '/auth/cli') {
       body: new URLSearchParams({ login, decision: 'approve' }),
     })
   }
+}
+if (address.pathname === '/connect/authorize') {
+  await fetch(address, { method: 'POST', body: new URLSearchParams({ decision: 'allow' }) })
 }

@@ -27,7 +27,7 @@ const style = `
   input { accent-color: var(--accent) }
   .actions { display: grid; grid-template-columns: 1fr 2fr; gap: 8px }
   button { min-height: 44px; border: 1px solid var(--line); border-radius: 999px; background: none; color: inherit; font: inherit; font-weight: 600; cursor: pointer }
-  button[value=approve] { border-color: transparent; background: var(--accent); color: var(--on-accent) }
+  button:is([value=approve], [value=allow]) { border-color: transparent; background: var(--accent); color: var(--on-accent) }
   :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px }
 `
 
@@ -79,5 +79,20 @@ export function resultPage(title: string, text: string): Markup {
     title,
     html`<h1>${title}</h1>
       <p style="margin: 0">${text}</p>`,
+  )
+}
+
+/** Where a person lets the organization use an account at an app. */
+export function authorizationPage(title: string): Markup {
+  return page(
+    title,
+    html`<h1>${title}</h1>
+      <p>This page stands for the app’s own sign-in.</p>
+      <form method="post">
+        <div class="actions">
+          <button name="decision" value="fail">Fail</button>
+          <button name="decision" value="allow">Allow</button>
+        </div>
+      </form>`,
   )
 }

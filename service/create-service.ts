@@ -10,6 +10,7 @@ import { addComposerDataRoutes } from './composer-data.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
 import { addDeviceRoutes } from './devices.ts'
 import { addDocumentRoutes } from './documents.ts'
+import { addEmailRoutes } from './email.ts'
 import { addIntegrationRoutes } from './integrations.ts'
 import { addLibraryRoutes } from './library.ts'
 import { addLocalThreadRoutes } from './local-threads.ts'
@@ -20,6 +21,7 @@ import { addUsageRoutes } from './run-usage.ts'
 import { addMissionControlRoutes } from './mission-control.ts'
 import { addSettingsRoutes } from './settings.ts'
 import { addSharingRoutes } from './sharing.ts'
+import { addSlackRoutes } from './slack.ts'
 import { addTeamAppRoutes } from './team-apps.ts'
 import { addThreadRoutes } from './threads.ts'
 import { addWebRoutes } from './web-pages.ts'
@@ -28,6 +30,7 @@ import { createWorkflowMachine } from './workflows/machine.ts'
 import { addWorkflowProposalRoutes } from './workflows/proposal-routes.ts'
 import { addWorkflowRunRoutes } from './workflows/run-routes.ts'
 import { addAuthRoutes } from './auth.ts'
+import { addAuthorizationPage } from './authorization-page.ts'
 import { addControlRoutes } from './control.ts'
 import { publishSnapshot } from './conversation-record.ts'
 import { addConversationRoutes } from './conversations.ts'
@@ -38,7 +41,7 @@ import { addInputRoutes } from './inputs.ts'
 import { addMeRoutes } from './me.ts'
 import { createRequests, type Requests } from './requests.ts'
 import { addRequestRoutes } from './request-routes.ts'
-import { createRequestLog, type LoggedRequest, type RequestLog } from './request-log.ts'
+import { createRequestLog, type LoggedRequest, type RequestLog, withoutSecrets } from './request-log.ts'
 import { createRuns, type Pace } from './runs.ts'
 import type { Service } from './service.ts'
 import { createSessions } from './sessions.ts'
@@ -90,6 +93,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     }),
     historyPageSize: options.historyPageSize ?? 80,
     accepted: new Map(),
+    authorizations: new Map(),
   }
 
   const app: Api = new Hono<Env>()
@@ -112,7 +116,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
       path,
       query: c.req.query(),
       ...(key && { key }),
-      ...(isJson && { body: await c.req.text() }),
+      ...(isJson && { body: withoutSecrets(await c.req.text()) }),
       status: 0,
       closed: false,
     }
@@ -157,6 +161,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
 
   for (const addRoutes of [
     addAuthRoutes,
+    addAuthorizationPage,
     addMeRoutes,
     addAgentCreationRoutes,
     addAgentRoutes,
@@ -168,6 +173,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addComputerSettingsRoutes,
     addDeviceRoutes,
     addDocumentRoutes,
+    addEmailRoutes,
     addIntegrationRoutes,
     addLibraryRoutes,
     addLocalThreadRoutes,
@@ -178,6 +184,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addRequestRoutes,
     addSettingsRoutes,
     addSharingRoutes,
+    addSlackRoutes,
     addTeamAppRoutes,
     addThreadRoutes,
     addUsageRoutes,

@@ -19,6 +19,11 @@ export interface RequestLog {
   clear(): void
 }
 
+const secretMembers = /"(bot_token|signing_secret)"\s*:\s*"(?:[^"\\]|\\.)*"/g
+
+/** The JSON text of a request without what nobody may keep. */
+export const withoutSecrets = (body: string): string => body.replace(secretMembers, '"$1":"(secret)"')
+
 export function createRequestLog(limit = 20_000): RequestLog {
   const requests: LoggedRequest[] = []
   return {

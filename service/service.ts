@@ -25,6 +25,12 @@ export interface AcceptedInput {
   readonly command: object | null
 }
 
+/** A sign-in at an app that waits for the person in the browser. */
+export interface Authorization {
+  readonly title: string
+  finish(isAllowed: boolean): void
+}
+
 /** What the routes share. */
 export interface Service {
   readonly workspace: Workspace
@@ -38,6 +44,7 @@ export interface Service {
   readonly historyPageSize: number
   /** Inputs by agent and idempotency key. */
   readonly accepted: Map<string, AcceptedInput>
+  readonly authorizations: Map<string, Authorization>
 }
 
 export function sessionOf(service: Service, c: Call): Session {

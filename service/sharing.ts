@@ -1,8 +1,7 @@
 import { z } from 'zod'
 import { agentDetail, sharingOf } from './agent-records.ts'
-import { connections } from './demo/panels.ts'
 import { agentPath, type Api, type Call, done, json, optionalText, readBody, readQuery, Refusal, text } from './http.ts'
-import { agentOf, type Service } from './service.ts'
+import { agentOf, organizationOf, type Service } from './service.ts'
 import type { Agent } from './workspace.ts'
 
 const colleagues = [
@@ -58,7 +57,7 @@ export function addSharingRoutes(api: Api, service: Service): void {
 
   api.get(`${agentPath}/sharing/review`, (c) => {
     const agent = managed(c)
-    const used = connections.filter(({ id }) => agent.connections.get(id)?.enabled)
+    const used = organizationOf(service, c).appAccounts.filter(({ id }) => agent.connections.get(id)?.enabled)
     return json({
       accounts: used.map(({ id, name, toolkit }, index) => ({
         id,

@@ -12,6 +12,10 @@ export function addWebRoutes(api: Api, service: Service): void {
     c.html(resultPage('Integrations', 'Here an organization connects its apps and accounts.')),
   )
 
+  api.get('/:organization/agents/integrations/:app', (c) =>
+    c.html(resultPage('Integrations', `Here an organization sets up its own ${c.req.param('app')} app.`)),
+  )
+
   api.post('/api/v1/qil_site_access/sessions', async (c) => {
     await readBody(c, { host: text.min(1) })
     sessionOf(service, c)

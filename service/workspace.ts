@@ -219,10 +219,41 @@ export interface StoredDocument {
   readonly threads: DocumentThread[]
 }
 
+/** An account at an app, as the service keeps it. */
+export interface AppAccount {
+  readonly id: string
+  readonly toolkit: string
+  readonly name: string
+  status: 'active' | 'pending' | 'error' | 'expired' | 'revoked'
+  readonly ownership: 'personal' | 'organization'
+  readonly owner: { readonly id: string; readonly name: string }
+  /** Who the account is at the app, once that is verified. */
+  label: string | null
+  /** An admin keeps it from all agents. */
+  paused: boolean
+  /** How the sign-in in the browser ended. The account follows when it is synced. */
+  signIn: 'allowed' | 'failed' | null
+}
+
+export interface CatalogApp {
+  readonly toolkit: string
+  readonly name: string
+  readonly description?: string
+  can_create_account: boolean
+  disabled_reason: string | null
+  certification: string
+  agent_tools: boolean
+  catalog_section: string
+}
+
 export interface Organization {
   readonly id: string
   readonly slug: string
   readonly name: string
+  appAccounts: AppAccount[]
+  appCatalog: CatalogApp[]
+  /** Who may connect apps for the organization. */
+  readonly admins: Set<string>
   /** In roster order. */
   agents: Agent[]
   devices: Device[]

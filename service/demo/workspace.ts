@@ -13,6 +13,8 @@ import { createDemoAgents } from './agents.ts'
 import { createDemoDocuments } from './documents.ts'
 import { addDemoWorkflows } from './workflows/index.ts'
 import { addTeamThreads } from './team-threads.ts'
+import { studioAccounts, ternAccounts } from './app-accounts.ts'
+import { createAppCatalog } from './app-catalog.ts'
 
 export interface DemoOptions {
   /** So many agents in all, for measurements. */
@@ -110,6 +112,9 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       id: 'org_tern',
       slug: 'tern',
       name: 'Tern Ferries',
+      appAccounts: ternAccounts(),
+      appCatalog: createAppCatalog(),
+      admins: new Set(['user_ada']),
       agents,
       devices: [laptop()],
       deviceGrants: [],
@@ -121,6 +126,9 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       id: 'org_studio',
       slug: 'studio',
       name: 'Lantern Studio',
+      appAccounts: studioAccounts(),
+      appCatalog: createAppCatalog(),
+      admins: new Set(['user_ines']),
       agents: [studio],
       devices: [],
       deviceGrants: [],
