@@ -4,6 +4,7 @@ import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentPlaceholder } from '#ui/conversation/documents/document-placeholder.tsx'
 import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
+import { HeaderSlotProvider } from './header-actions.tsx'
 import { usePanelHost } from './panel-host.ts'
 import { AgentPanelTabs } from './panel-tabs.tsx'
 import { panelViews } from './panel-views.ts'
@@ -64,6 +65,7 @@ const LoadingView = () => (
 function SetupFrame({ view, children }: { view: InspectorViewKey; children: ReactNode }) {
   const { agent, showView } = usePanelHost()
   const [hasReturned, setHasReturned] = useState(false)
+  const [slot, setSlot] = useState<Element | null>(null)
   if (view === 'setup') return <div className={hasReturned ? setupViewTransitions.back : undefined}>{children}</div>
   if (!isSetupView(view)) return children
   const back = () => {
@@ -73,8 +75,12 @@ function SetupFrame({ view, children }: { view: InspectorViewKey; children: Reac
   }
   return (
     <div key={view} className={mergeClassNames('flex flex-col gap-4', setupViewTransitions.forward)}>
-      <SetupViewHeader title={setupViews[view].title} onBack={back} />
-      {children}
+      <SetupViewHeader
+        title={setupViews[view].title}
+        actions={<div ref={setSlot} className="contents" />}
+        onBack={back}
+      />
+      <HeaderSlotProvider value={slot}>{children}</HeaderSlotProvider>
     </div>
   )
 }

@@ -26,8 +26,11 @@ const PanelHostContext = createContext<PanelHost | null>(null)
 
 export const PanelHostProvider = PanelHostContext.Provider
 
+/** Null where no agent is selected. */
+export const usePossiblePanelHost = (): PanelHost | null => use(PanelHostContext)
+
 export function usePanelHost(): PanelHost {
-  const host = use(PanelHostContext)
+  const host = usePossiblePanelHost()
   if (!host) throw new Error('The side panel is missing')
   return host
 }

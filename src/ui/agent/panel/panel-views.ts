@@ -23,6 +23,9 @@ export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType }
   instructions: loaded(async () => (await import('../settings/instructions.tsx')).InstructionsSettings),
   sharing: loaded(async () => (await import('../settings/sharing/sharing-settings.tsx')).SharingSettings),
   skills: loaded(async () => (await import('../settings/skills.tsx')).SkillsSettings),
+  apps: loaded(async () => (await import('../integrations/apps/apps-settings.tsx')).AppsSettings),
+  slack: loaded(async () => (await import('../integrations/slack/slack-settings.tsx')).SlackSettingsView),
+  email: loaded(async () => (await import('../integrations/email/email-settings.tsx')).EmailSettings),
   repositories: loaded(
     async () => (await import('../settings/repositories/repositories-settings.tsx')).RepositoriesSettings,
   ),

@@ -6,6 +6,7 @@ import { type SetupRowInfo, SetupSectionList } from '../panel/setup-list.tsx'
 import type { SetupView } from '../panel/setup-views.ts'
 import { usePanelAgent } from '../panel/use-panel-agent.ts'
 import { DangerZone } from './danger-zone.tsx'
+import { channelRows } from './channel-rows.ts'
 import {
   instructionsState,
   integrationsSetupSummary,
@@ -67,6 +68,7 @@ function useSetupRows(): { readonly [View in SetupView]?: SetupRowInfo } {
     apps: areAppsLoading ? {} : integrationsSetupSummary(apps),
     repositories: { state: repositories && repositoriesState(repositories.work_repositories.length) },
     secrets: { state: 'Environment variables' },
+    ...(areAppsLoading ? { slack: {}, email: {} } : channelRows(apps)),
     runtime: { state: 'Environment and memory' },
     model: { state: 'Model, effort and plans' },
     ...(agent.local_agent_control_available && { relay: { state: 'Coding agent conversations' } }),

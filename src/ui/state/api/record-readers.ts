@@ -40,6 +40,7 @@ import type {
   Me,
   ModelChoice,
   OperationAnswer,
+  ProviderIdentity,
   PublishedSite,
   RepositoriesValue,
   RepositoryChoice,
@@ -304,14 +305,53 @@ export const subscriptionState = recordOf<SubscriptionState>(
 
 export const appConnection = recordOf<AppConnection>(
   { id: filledText, toolkit: text, name: text, status: text },
-  { ownership: text, enabled: flag, can_enable: flag, generation: number },
+  {
+    ownership: text,
+    enabled: flag,
+    can_enable: flag,
+    generation: number,
+    access: text,
+    connected_by_you: flag,
+    connected_by: filledText,
+    provider_identity: recordOf<ProviderIdentity>(
+      {},
+      { status: text, account_label: filledText, workspace_label: filledText },
+    ),
+    provider_disabled_reason: filledText,
+    slack_as_you: flag,
+    can_sync: flag,
+    can_reconnect: flag,
+    can_delete: flag,
+    can_disconnect: flag,
+    sharing_status: text,
+    team_sharing_enabled: flag,
+  },
+)
+const catalogEntry = recordOf<CatalogEntry>(
+  { toolkit: filledText, name: text },
+  {
+    can_create_account: flag,
+    disabled_reason: filledText,
+    certification: text,
+    agent_tools: flag,
+    catalog_section: text,
+    category: filledText,
+    description: filledText,
+  },
 )
 export const appConnectionsPage = recordOf<AppConnectionsPage>(
+  { connections: listOf(appConnection), catalog: orEmpty(catalogEntry) },
   {
-    connections: listOf(appConnection),
-    catalog: orEmpty(recordOf<CatalogEntry>({ toolkit: filledText, name: text }, {})),
+    can_manage: flag,
+    pagination,
+    private_agent: flag,
+    connect_as: filledText,
+    connect_as_by_toolkit: object,
+    added_toolkits: listOf(text),
+    accounts_path: filledText,
+    connected_counts: object,
+    pending_counts: object,
   },
-  { can_manage: flag, pagination },
 )
 
 const policy = recordOf<VersionedPolicy>({ version: number }, {})

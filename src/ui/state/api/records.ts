@@ -305,12 +305,39 @@ export interface AppConnection {
   readonly enabled?: boolean
   readonly can_enable?: boolean
   readonly generation?: number
+  /** What the account means for the agent whose apps are read. */
+  readonly access?: string
+  readonly connected_by_you?: boolean
+  readonly connected_by?: string
+  readonly provider_identity?: ProviderIdentity
+  readonly provider_disabled_reason?: string
+  readonly slack_as_you?: boolean
+  readonly can_sync?: boolean
+  readonly can_reconnect?: boolean
+  readonly can_delete?: boolean
+  readonly can_disconnect?: boolean
+  readonly sharing_status?: string
+  readonly team_sharing_enabled?: boolean
   readonly [member: string]: unknown
+}
+
+/** Who an account is at its app. Only what is verified counts. */
+export interface ProviderIdentity {
+  readonly status?: string
+  readonly account_label?: string
+  readonly workspace_label?: string
 }
 
 export interface CatalogEntry {
   readonly toolkit: string
   readonly name: string
+  readonly can_create_account?: boolean
+  readonly disabled_reason?: string
+  readonly certification?: string
+  readonly agent_tools?: boolean
+  readonly catalog_section?: string
+  readonly category?: string
+  readonly description?: string
   readonly [member: string]: unknown
 }
 
@@ -318,6 +345,15 @@ export interface AppConnectionsPage extends CursorPage {
   readonly connections: readonly AppConnection[]
   readonly catalog: readonly CatalogEntry[]
   readonly can_manage?: boolean
+  readonly private_agent?: boolean
+  /** The kind of account that the person adds for the agent. */
+  readonly connect_as?: string
+  /** By toolkit; null says that the person cannot connect it. */
+  readonly connect_as_by_toolkit?: JsonObject
+  readonly added_toolkits?: readonly string[]
+  readonly accounts_path?: string
+  readonly connected_counts?: JsonObject
+  readonly pending_counts?: JsonObject
   readonly [member: string]: unknown
 }
 

@@ -1,0 +1,39 @@
+import { type RefObject, useLayoutEffect, useState } from 'react'
+import type { GridView } from './layout.ts'
+
+/** The view moves in steps, so that most scroll events draw nothing. */
+const step = 120
+
+/** Follows whatever scrolls around the grid. `breakpoints`: the widths from which there is one more column. */
+export function useGridView(gridRef: RefObject<HTMLElement | null>, breakpoints: readonly number[]): GridView {
+  const [view, setView] = useState<GridView>({ columns: 1, top: 0, height: 0 })
+  useLayoutEffect(() => {
+    const grid = gridRef.current
+    if (!grid) return
+    const read = () => {
+      const { top, width } = grid.getBoundingClientRect()
+      const next = {
+        columns: 1 + breakpoints.filter((breakpoint) => width >= breakpoint).length,
+        top: Math.max(0, Math.floor(-top / step) * step),
+        height: Math.ceil((innerHeight - Math.max(0, top)) / step + Number(top < 0)) * step,
+      }
+      setView((last) =>
+        last.columns === next.columns && last.top === next.top && last.height === next.height ? last : next,
+      )
+    }
+    read()
+    const onScroll = ({ target }: Event) => {
+      if (target instanceof Node && target.contains(grid)) read()
+    }
+    const end = new AbortController()
+    addEventListener('scroll', onScroll, { capture: true, passive: true, signal: end.signal })
+    addEventListener('resize', read, { signal: end.signal })
+    const observer = new ResizeObserver(read)
+    observer.observe(grid)
+    return () => {
+      end.abort()
+      observer.disconnect()
+    }
+  }, [gridRef, breakpoints])
+  return view
+}

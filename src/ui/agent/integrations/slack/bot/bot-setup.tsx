@@ -1,0 +1,37 @@
+import { Button } from '#ui/base/kit/button.tsx'
+import { Callout } from '#ui/base/kit/callout.tsx'
+import type { SlackSettings } from '#ui/state/api/channel-records.ts'
+import { usePanelHost } from '../../../panel/panel-host.ts'
+import { AppSteps } from './app-steps.tsx'
+import { PublishForm } from './publish-form.tsx'
+import { PublishedChannels } from './published-channels.tsx'
+import { ReplyPlaces } from './reply-places.tsx'
+import { useSlackUpdate } from './use-slack-update.ts'
+
+/** The agent's own bot in Slack: its app, where it replies and what it is published in. */
+export function BotSetup({ settings }: { settings: SlackSettings }) {
+  const { openLink } = usePanelHost()
+  const { pending, error, fieldErrors, clearErrors, update } = useSlackUpdate()
+  const { available, account_connected: isConnected, connect_url: connectUrl, reply_places: places } = settings
+  const repliesInChannels = places.includes('public_channels') || places.includes('private_channels')
+  const shared = { settings, isSaving: pending, fieldErrors, update }
+  return (
+    <div className="flex flex-col gap-6">
+      {available && !isConnected && connectUrl && (
+        <Button variant="primary" className="self-start" onClick={() => openLink(connectUrl)}>
+          {settings.workspace_name ? 'Connect Slack Account' : 'Set Up Slack'}
+        </Button>
+      )}
+      <AppSteps settings={settings}>
+        {settings.channel_setup_available && (
+          <>
+            <ReplyPlaces {...shared} clearErrors={clearErrors} />
+            {repliesInChannels && <PublishForm {...shared} clearErrors={clearErrors} />}
+          </>
+        )}
+        {error && <Callout tone="danger" description={error} />}
+        {settings.channels.length > 0 && <PublishedChannels {...shared} />}
+      </AppSteps>
+    </div>
+  )
+}
