@@ -19,7 +19,7 @@ import { sessionKey } from './scope.ts'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
 import { SidePanelProvider } from './side-panel/side-panel-context.ts'
-import { besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
+import { AgentHost, besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
 import { workspaceScreens } from './screens.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
 import { WorkspaceCommandMenu } from './workspace-command-menu.tsx'
@@ -122,7 +122,9 @@ function Centre() {
       </div>
       {Screen && (
         <ErrorBoundary resetKey={view}>
-          <Screen />
+          <AgentHost>
+            <Screen />
+          </AgentHost>
         </ErrorBoundary>
       )}
     </>

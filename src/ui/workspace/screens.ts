@@ -11,4 +11,5 @@ export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ScreenOnDe
   'mission-control': onDemand(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
   apps: onDemand(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
   creation: onDemand(async () => (await import('#ui/agent/creation/agent-create-panel.tsx')).AgentCreatePanel),
+  store: onDemand(async () => (await import('./store/store-screen.tsx')).StoreScreen),
 }

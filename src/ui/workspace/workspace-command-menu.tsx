@@ -11,6 +11,7 @@ import { useRoster } from '#ui/state/cache/use-collection.ts'
 import { useEarlyLetters } from './command-menu/early-letters.ts'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
+import { toggleStore } from './store/close-store.ts'
 import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
 import { workspaceScreens } from './screens.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -35,6 +36,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const menu = useCommandMenu(props.open)
   const initialQuery = useEarlyLetters(props.open, menu !== null, props.onOpenChange)
   const canCreate = useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))
+  const hasData = useShell((snapshot) => snapshot.data !== null)
   const sidePanel = useSidePanel()
   const panelState = useSidePanelView()
   const isReady = useShell(({ data }) => data !== null)
@@ -58,6 +60,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
         toggleSidebar,
         ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
         openSettings,
+        ...(hasData && { toggleStore: () => toggleStore(workspace) }),
         ...(canCreate && { newOrlet: () => workspace.showCreation() }),
         ...(panelState && { showSideView: sidePanel.openView, closeSidePanel: sidePanel.close }),
       }}

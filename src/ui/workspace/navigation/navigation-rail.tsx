@@ -14,6 +14,7 @@ import { centreViewOf } from '../centre-view.ts'
 import { ConnectedMissionControlButton } from '../mission-control/sidebar-button.tsx'
 import { workspaceScreens } from '../screens.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
+import { StoreButton } from '../store/store-button.tsx'
 import { UpdateButton } from '../welcome/update-button.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { NavigationHeader } from './navigation-header.tsx'
@@ -81,6 +82,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         <AccountMenu />
         <span className="flex-1" />
         <UpdateButton beforeRestart={workspace.flushDraft} />
+        <StoreButton />
       </footer>
     </nav>
   )

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useMemo, useSyncExternalStore } from 'react'
+import { lazy, type ReactNode, Suspense, useEffect, useMemo, useSyncExternalStore } from 'react'
 import { panelExit } from '#ui/agent/panel/panel-exit.ts'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
 import { panelViews, preparePanelViews } from '#ui/agent/panel/panel-views.ts'
@@ -111,6 +111,11 @@ function Pane() {
     </aside>
   )
 }
+
+/** Lets a large screen show views of the selected agent. */
+export const AgentHost = ({ children }: { children: ReactNode }) => (
+  <PanelHostProvider value={useHost()}>{children}</PanelHostProvider>
+)
 
 function useHost() {
   const { workspace } = useWorkspace()
