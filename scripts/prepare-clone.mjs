@@ -42,6 +42,8 @@ if (next === 'check') {
     { package: 'xvfb', isThere: () => isOnPath('Xvfb') },
     { package: 'openbox', isThere: () => isOnPath('openbox') },
     { package: 'xdotool', isThere: () => isOnPath('xdotool') },
+    // They watch and use the computer of an agent.
+    { package: 'tigervnc-standalone-server', isThere: () => isOnPath('Xtigervnc') },
   )
 }
 

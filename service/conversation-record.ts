@@ -52,7 +52,7 @@ export function conversationRecord(
     requester_membership_id: membershipId(user, organization),
     model: agent.model,
     default_model: agent.model,
-    supports_browser_context: false,
+    supports_browser_context: true,
   }
 }
 

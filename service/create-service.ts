@@ -8,6 +8,7 @@ import { addAgentRoutes } from './agents.ts'
 import { addAttachmentRoutes } from './attachments.ts'
 import { addComposerDataRoutes } from './composer-data.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
+import { addComputerRoutes, type Computers } from './computers.ts'
 import { addDeviceRoutes } from './devices.ts'
 import { addDocumentRoutes } from './documents.ts'
 import { addEmailRoutes } from './email.ts'
@@ -62,6 +63,7 @@ export interface StandInService {
   readonly log: RequestLog
   readonly requests: Requests
   readonly state: Workspace
+  readonly computers: Computers
   /** Sends an event to everybody who follows the conversation, for scripted streams. */
   publish(agentId: string, conversationId: string, kind: string, data: object): void
   /** 0 takes any free port. */
@@ -194,6 +196,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addWorkflowRunRoutes,
   ])
     addRoutes(app, service)
+  const computers = addComputerRoutes(app, service)
 
   return {
     app,
@@ -202,6 +205,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     log,
     requests,
     state: workspace,
+    computers,
     publish(agentId, conversationId, kind, data) {
       const agent = workspace.organizations.flatMap(({ agents }) => agents).find(({ id }) => id === agentId)
       const conversation = agent?.conversations.get(conversationId)
@@ -216,14 +220,14 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
       })
       return {
         origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-        close: () =>
-          new Promise((resolve) => {
-            runs.dispose()
-            requests.dispose()
-            service.machine.dispose()
-            server.close(() => resolve())
-            server.closeAllConnections()
-          }),
+        async close() {
+          runs.dispose()
+          requests.dispose()
+          service.machine.dispose()
+          const isClosed = new Promise((resolve) => server.close(resolve))
+          server.closeAllConnections()
+          await Promise.all([isClosed, computers.close()])
+        },
       }
     },
   }

@@ -1,4 +1,5 @@
 import { parseArgs } from 'node:util'
+import { missingComputerPackages } from './computer/start-computer.ts'
 import { createStandInService } from './create-service.ts'
 import { startVoiceProvider } from './voice/provider.ts'
 import { readSavedState, writeSavedState } from './sessions.ts'
@@ -31,6 +32,8 @@ const listening = await service.listen(port)
 if (stateFile) writeSavedState(stateFile, { port: Number(new URL(listening.origin).port) })
 const voice = await startVoiceProvider()
 console.log(`Stand-in voice provider: ${voice.origin}`)
+const missing = missingComputerPackages()
+if (missing.length > 0) console.log(`For computers of the agents: apt-get install ${missing.join(' ')}`)
 console.log(`Stand-in service: ${listening.origin}`)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)
