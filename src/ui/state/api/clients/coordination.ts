@@ -1,5 +1,5 @@
 import { anything } from '#shared/readers.ts'
-import { itemsPage, listedRecord } from '../record-readers.ts'
+import { threadWorkspace, threadWorkspacesPage } from '../computer-records.ts'
 import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
 
 type TaskCall = AgentCall & { readonly taskId: string }
@@ -20,9 +20,12 @@ export function createCoordinationApi(request: ApiRequest) {
     stopWait: (call: AgentCall & { readonly waitId: string }) => request.done(`POST ${base}/waits/{waitId}/stop`, call),
 
     workspaces: ({ cursor, ...call }: AgentCall & PageCall) =>
-      request(`GET ${base}/workspaces`, call, itemsPage, { query: { cursor } }),
+      request(`GET ${base}/workspaces`, call, threadWorkspacesPage, { query: { cursor } }),
 
-    updateWorkspace: ({ action, ...call }: AgentCall & { readonly workspaceId: string; readonly action: string }) =>
-      request(`POST ${base}/workspaces/{workspaceId}`, call, listedRecord, { body: { action } }),
+    updateWorkspace: ({
+      action,
+      ...call
+    }: AgentCall & { readonly workspaceId: string; readonly action: 'keep' | 'delete' }) =>
+      request(`POST ${base}/workspaces/{workspaceId}`, call, threadWorkspace, { body: { action } }),
   }
 }

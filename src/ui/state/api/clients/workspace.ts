@@ -1,4 +1,5 @@
-import { filledText, listOf, object, orFalse, recordOf, text } from '#shared/readers.ts'
+import { filledText, listOf, orFalse, recordOf, text } from '#shared/readers.ts'
+import { agentComputer, computerConnection } from '../computer-records.ts'
 import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
 import { readConversation } from './inputs.ts'
 
@@ -22,8 +23,8 @@ const subagentsPage = recordOf<SubagentsPage>(
 /** An inspected conversation, and the agent's cloud computer. */
 export function createWorkspaceApi(request: ApiRequest) {
   const base = '/agents/{agentId}/orlet'
-  const starts = (path: 'computer/start' | 'computer/connect' | 'terminal/connect') => (call: AgentCall) =>
-    request(`POST ${base}/${path}`, call, object, { body: {} })
+  const connects = (path: 'computer/connect' | 'terminal/connect') => (call: AgentCall) =>
+    request(`POST ${base}/${path}`, call, computerConnection, { body: {} })
 
   return {
     transcript: ({ cursor, ...call }: ConversationCall & PageCall) => readConversation(request, call, { cursor }),
@@ -33,11 +34,13 @@ export function createWorkspaceApi(request: ApiRequest) {
         query: { conversation_id: call.conversationId, cursor },
       }),
 
-    computer: (call: AgentCall) => request(`GET ${base}/computer`, call, object),
-    start: starts('computer/start'),
+    computer: (call: AgentCall) => request(`GET ${base}/computer`, call, agentComputer),
+    start: (call: AgentCall) => request(`POST ${base}/computer/start`, call, agentComputer, { body: {} }),
     /** One still image of the screen. */
     frame: (call: AgentCall) => request.blob(`GET ${base}/computer/frame`, call),
-    connect: starts('computer/connect'),
-    terminal: starts('terminal/connect'),
+    connect: connects('computer/connect'),
+    terminal: connects('terminal/connect'),
   }
 }
+
+export type WorkspaceApi = ReturnType<typeof createWorkspaceApi>
