@@ -1,6 +1,7 @@
 /** Measures what the application promises about speed. `npm run bench -- <group>…` measures only these. */
 import { startPrivateBus } from '#platform/linux/testing/private-bus.ts'
 import { measureBridge } from './bench/bridge.ts'
+import { measureComputer } from './bench/computer.ts'
 import { measureConversation } from './bench/conversation.ts'
 import { type Figure, type Group, printTable } from './bench/figures.ts'
 import { measureRecords } from './bench/records.ts'
@@ -18,6 +19,7 @@ const groups: Readonly<Record<string, Group>> = {
   workspace: measureWorkspace,
   transcript: measureTranscript,
   streaming: measureStreaming,
+  computer: measureComputer,
   rest: measureRest,
 }
 
