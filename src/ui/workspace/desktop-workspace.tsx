@@ -9,6 +9,9 @@ import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { normalizePaneWidths, paneElementIds, paneWidthVariables } from './chrome/pane-limits.ts'
+import { createBrowserAside } from './browser/browser-aside.ts'
+import { BrowserAsideProvider } from './browser/browser-context.ts'
+import { besideBrowser, BrowserPane } from './browser/browser-pane.tsx'
 import { centreViewOf } from './centre-view.ts'
 import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
 import { useMediaQuery } from './chrome/use-media-query.ts'
@@ -38,6 +41,7 @@ export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspacePr
   const [api] = useState(() => createApiClient(pageBridge as DesktopBridge))
   const access = useMemo(() => ({ workspace, api }), [workspace, api])
   const [sidePanel] = useState(() => createSidePanel(workspace, sidePanelStore))
+  const [browser] = useState(() => createBrowserAside(workspace, api, sidePanel))
   const avatars = useShellOf(workspace, ({ data }) => data?.avatars ?? null)
   // Nothing of an earlier person, organization or sign-in may stay on the screen.
   const session = useShellOf(workspace, sessionKey)
@@ -46,7 +50,9 @@ export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspacePr
     <WorkspaceProvider value={access}>
       <AvatarImagesProvider value={avatars}>
         <SidePanelProvider value={sidePanel}>
-          <Layout key={session} titleBarSlot={titleBarSlot} />
+          <BrowserAsideProvider value={browser}>
+            <Layout key={session} titleBarSlot={titleBarSlot} />
+          </BrowserAsideProvider>
         </SidePanelProvider>
       </AvatarImagesProvider>
     </WorkspaceProvider>
@@ -88,9 +94,10 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
         onCollapsedChange={(next) => setCollapsed(next, false)}
         onResize={(width) => void data?.savePanelWidth('navigation', width).catch(() => undefined)}
       />
-      <main className={mergeClassNames('flex min-w-0 flex-1', besideSidePanel)}>
+      <main className={mergeClassNames('flex min-w-0 flex-1', besideSidePanel, besideBrowser)}>
         <Centre />
       </main>
+      <BrowserPane />
       <SidePanelPane />
       <ErrorBoundary
         resetKey={isCommandMenuOpen}

@@ -10,6 +10,7 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
+import { useBrowserAside } from '../browser/browser-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
@@ -69,6 +70,7 @@ function AgentComposer({
   const agent = useSelectedAgent()
   const agentName = agent?.name ?? ''
   const sidePanel = useSidePanel()
+  const browser = useBrowserAside()
   const requesterUserId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : undefined))
   const held = useComposerState((snapshot) => snapshot.held)
   const text = useComposerState((snapshot) => snapshot.text)
@@ -88,7 +90,7 @@ function AgentComposer({
     // A button that was pressed is disabled or gone now, and the person writes on.
     if (document.activeElement instanceof HTMLButtonElement) focusComposer(agentId)
     try {
-      await workspace.send(null, agentId, conversationId)
+      await workspace.send(null, agentId, conversationId, browser.context())
     } catch (error) {
       setRefusal(errorText(error, 'The message could not be sent.'))
     }
@@ -106,11 +108,11 @@ function AgentComposer({
       upload={upload}
       voice={{
         createSession: (signal) => workspace.transcriptionSession(agentId, signal),
-        onTranscript: (text) => workspace.send(text, agentId, conversationId),
+        onTranscript: (text) => workspace.send(text, agentId, conversationId, browser.context()),
       }}
       call={{
         createSession: (signal) => workspace.callSession(agentId, signal),
-        ask: (message, signal) => workspace.callRequest(agentId, message, signal, conversationId),
+        ask: (message, signal) => workspace.callRequest(agentId, message, signal, conversationId, browser.context()),
         avatar: <AgentAvatar agent={agent} className="size-7" />,
         triggerContainer: callTrigger,
         triggerVariant: 'ghost',

@@ -11,6 +11,7 @@ import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conv
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { BesideActivity, ConversationActivity } from '../activity/conversation-activity.tsx'
+import { BrowserButton } from '../browser/browser-button.tsx'
 import { ConversationHeader } from '../chrome/conversation-header.tsx'
 import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx'
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
@@ -118,6 +119,7 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
       actions={
         <>
           {callTrigger && <span ref={callTrigger} className="contents" />}
+          <BrowserButton />
           {data && hasConversation && (
             <FallbackBoundary subject={agent} fallback={null}>
               <ConversationActivity

@@ -1,0 +1,311 @@
+import { errorText } from '#shared/api-error.ts'
+import { type DevToolsEvent, type DevToolsMethod, DevToolsTimeout } from '#shared/devtools/calls.ts'
+import type { Size } from '#shared/page-stream/pointer.ts'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { openBrowserConnection, type SocketFactory } from './connection.ts'
+import { type ClientContext, isPageReplaced } from './context.ts'
+import { isExtensionPageOf } from './extension-list.ts'
+import { createExtensionPopups } from './extension-popup.ts'
+import { createExtensions } from './extensions.ts'
+import { selectionScript } from './selection-script.ts'
+import { createNavigation, pageAddress } from './navigation.ts'
+import { createPageFrames } from './page-frames.ts'
+import { createSelection } from './selection.ts'
+import {
+  type BrowserTarget,
+  initialSnapshot,
+  type PageDialog,
+  type PageKind,
+  type RemoteBrowserClient,
+  type RemoteBrowserSnapshot,
+  type RemoteFrame,
+} from './snapshot.ts'
+import { createTitleReader } from './tab-titles.ts'
+import { createTabTargets } from './tab-targets.ts'
+
+export interface RemoteBrowserClientOptions {
+  /** Where the computer takes connections. */
+  readonly address: string
+  readonly onFrame: (frame: RemoteFrame) => void
+  /** The address leads to a screen instead of a browser. */
+  readonly onLegacyRelay?: (() => void) | undefined
+  /** The tab to select first. */
+  readonly rememberedTargetId?: string | null
+  readonly active?: boolean
+  readonly viewport?: { readonly size: Size; readonly pixelRatio: number } | undefined
+  /** What an earlier connection knew of the extensions. */
+  readonly extensions?: Pick<RemoteBrowserSnapshot, 'extensions' | 'extensionCatalog' | 'extensionActionsAvailable'>
+  readonly openSocket?: SocketFactory
+}
+
+/** Speaks with the browser of an agent's computer over one connection. A new address needs a new client. */
+export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): RemoteBrowserClient {
+  const store = createSnapshotStore<RemoteBrowserSnapshot>({ ...initialSnapshot, ...options.extensions })
+  const { getSnapshot } = store
+  let isClosed = false
+  let isActive = options.active ?? true
+  let dialogOwner: PageKind = 'page'
+  const page: ClientContext['page'] = { generation: 0, session: null }
+
+  const patch = (change: Partial<RemoteBrowserSnapshot>) => {
+    if (!isClosed) store.set({ ...getSnapshot(), ...change })
+  }
+  const report = (error: unknown) => {
+    if (!isPageReplaced(error)) patch({ error: errorText(error, 'Browser action failed.') })
+  }
+  const connection = openBrowserConnection({
+    address: options.address,
+    openSocket: options.openSocket ?? ((address) => new WebSocket(address)),
+    onOpen: () => void discover().catch(report),
+    onEvent(event) {
+      try {
+        receive(event)
+      } catch (error) {
+        report(error)
+      }
+    },
+    onError: (message) => patch({ error: message }),
+    onClosed: disconnect,
+    onLegacyRelay:
+      options.onLegacyRelay &&
+      (() => {
+        isClosed = true
+        options.onLegacyRelay?.()
+      }),
+  })
+  const { call } = connection
+  const context: ClientContext = {
+    ...{ call, getSnapshot, patch, report, page },
+    isClosed: () => isClosed,
+    isActive: () => isActive,
+  }
+
+  const frames = createPageFrames(context, options.onFrame)
+  if (options.viewport) frames.resize(options.viewport.size, options.viewport.pixelRatio)
+  const showDialog = (dialog: PageDialog | null, owner: PageKind) => {
+    if (dialog) dialogOwner = owner
+    if (dialog || dialogOwner === owner) patch({ dialog })
+  }
+  const popups = createExtensionPopups(context, options.onFrame, (dialog) => showDialog(dialog, 'extension'))
+  const tabTargets = createTabTargets(call)
+  const readTitles = createTitleReader(context)
+  const navigation = createNavigation(context, frames.reset)
+  const selection = createSelection(context, { frames, navigation, beforeSelect: popups.close })
+  const extensions = createExtensions(context, { popups, tabs: tabTargets, select: selection.select })
+
+  const hasTab = (id: string | null | undefined) => getSnapshot().tabs.some(({ targetId }) => targetId === id)
+
+  function selectFirst(): void {
+    const { activeId, tabs } = getSnapshot()
+    const target = [activeId, options.rememberedTargetId].find(hasTab) ?? tabs[0]?.targetId
+    if (target) void selection.select(target)
+  }
+
+  async function discover(): Promise<void> {
+    await call('Target.setDiscoverTargets', { discover: true })
+    if (isActive && getSnapshot().activeId === null) selectFirst()
+    patch({ status: 'ready' })
+  }
+
+  function addTab(target: BrowserTarget, isNew: boolean): void {
+    const { tabs, activeId, status } = getSnapshot()
+    const isSelected = target.targetId === activeId
+    readTitles()
+    patch({
+      tabs: hasTab(target.targetId)
+        ? tabs.map((tab) => (tab.targetId === target.targetId ? target : tab))
+        : [...tabs, target],
+      ...(isSelected && { url: target.url }),
+    })
+    const isOpenedByPage = isNew && target.openerId !== undefined
+    const isSettled = !options.rememberedTargetId || status !== 'connecting'
+    if (isActive && isSettled && (activeId === null || isOpenedByPage)) void selection.select(target.targetId)
+  }
+
+  function removeTab(targetId: string): void {
+    const tabs = getSnapshot().tabs.filter((tab) => tab.targetId !== targetId)
+    const isSelected = getSnapshot().activeId === targetId
+    patch({ tabs })
+    if (!isSelected) return
+    selection.drop()
+    patch({ activeId: null, canBack: false, canForward: false, url: '' })
+    if (isActive) selectFirst()
+  }
+
+  /** Whether the pages of extensions lie in a tab, by their target. Null while that is being found out. */
+  const extensionPages = new Map<string, boolean | null>()
+
+  /** What an extension opens above a page calls itself a page too, but lies in no tab. */
+  async function addExtensionPage(target: BrowserTarget): Promise<void> {
+    const { targetId } = target
+    const known = extensionPages.get(targetId)
+    if (known) addTab(target, false)
+    if (known !== undefined) return
+    extensionPages.set(targetId, null)
+    // It may have come in as an empty page.
+    removeTab(targetId)
+    const isTab = await tabTargets.find(targetId).then(
+      (tabId) => tabId !== null,
+      () => false,
+    )
+    if (!extensionPages.has(targetId)) return
+    extensionPages.set(targetId, isTab)
+    if (isTab) addTab(target, false)
+  }
+
+  function receive(event: DevToolsEvent): void {
+    if (event.sessionId !== undefined && event.sessionId === popups.session) return popups.receive(event)
+    tabTargets.receive(event)
+    switch (event.method) {
+      case 'Target.targetCreated':
+      case 'Target.targetInfoChanged': {
+        const { targetInfo: target } = event.params
+        if (popups.claim(target)) return removeTab(target.targetId)
+        if (target.type !== 'page') return
+        if (isExtensionPageOf(target.url)) void addExtensionPage(target)
+        else addTab(target, event.method === 'Target.targetCreated')
+        return
+      }
+      case 'Target.targetDestroyed': {
+        const { targetId } = event.params
+        extensionPages.delete(targetId)
+        if (!popups.forget(targetId)) removeTab(targetId)
+        return
+      }
+    }
+    if (event.sessionId === undefined || event.sessionId !== page.session) return
+    switch (event.method) {
+      case 'Page.frameStartedLoading':
+        return patch({ loading: true })
+      case 'Page.frameStoppedLoading':
+        readTitles()
+        return patch({ loading: false })
+      case 'Page.frameNavigated':
+      case 'Page.navigatedWithinDocument':
+        return void navigation.readHistory().catch(report)
+      case 'Page.javascriptDialogOpening':
+        return showDialog(event.params, 'page')
+      case 'Page.javascriptDialogClosed':
+        return showDialog(null, 'page')
+      case 'Page.screencastFrame':
+        return frames.receive(event.params, event.sessionId)
+    }
+  }
+
+  function disconnect(): void {
+    selection.drop()
+    popups.close()
+    patch({ status: 'disconnected', extensionsBusy: false })
+  }
+
+  const sessionOf = (kind: PageKind) => (kind === 'page' ? page.session : popups.session)
+
+  return {
+    ...extensions,
+    getSnapshot,
+    subscribe: store.subscribe,
+
+    setActive(active) {
+      if (active === isActive) return
+      isActive = active
+      const { status, loading, pageReady, activeId } = getSnapshot()
+      if (active && status === 'ready' && !loading && !pageReady) selectFirst()
+      if (!active && activeId !== null) {
+        void selection.detach()
+        popups.close()
+      }
+    },
+
+    select: (targetId) => void selection.select(targetId),
+
+    async newTab(address = 'about:blank') {
+      const { generation } = page
+      try {
+        const { targetId } = await call('Target.createTarget', { url: address })
+        if (page.generation === generation && !isClosed) await selection.select(targetId)
+        return targetId
+      } catch (error) {
+        report(error)
+        return null
+      }
+    },
+
+    closeTab: (targetId) => void call('Target.closeTarget', { targetId }).catch(report),
+
+    navigate(text) {
+      try {
+        const address = pageAddress(text)
+        patch({ error: null })
+        const { status, activeId } = getSnapshot()
+        if (status === 'ready' && activeId === null) void this.newTab(address)
+        else navigation.navigate(address).catch(report)
+      } catch (error) {
+        report(error)
+      }
+    },
+
+    reload() {
+      const { pageWaiting, activeId } = getSnapshot()
+      // What the old page was asked may never be answered.
+      const begin = async () => {
+        await navigation.reload()
+        if (pageWaiting && activeId !== null) await selection.select(activeId)
+      }
+      begin().catch(report)
+    },
+    travel: (step) => void navigation.travel(step).catch(report),
+    resize: frames.resize,
+    refit: frames.refit,
+
+    async input(method, params, kind = 'page') {
+      const session = sessionOf(kind)
+      if (session === null || getSnapshot().status !== 'ready') return
+      const isIdleMove = 'type' in params && params.type === 'mouseMoved' && !params.buttons
+      if (kind === 'page' && !isIdleMove) frames.activity()
+      try {
+        await call<DevToolsMethod>(method, params as never, session)
+      } catch (error) {
+        // While a page asks something, it answers nothing else.
+        const isAsking = error instanceof DevToolsTimeout && getSnapshot().dialog !== null
+        if (sessionOf(kind) === session && !isAsking) report(error)
+      }
+    },
+
+    answerDialog(accept, promptText = '') {
+      const session = sessionOf(dialogOwner)
+      if (session === null) return
+      call('Page.handleJavaScriptDialog', { accept, promptText }, session).catch(report)
+    },
+
+    async copy(kind = 'page') {
+      const session = sessionOf(kind)
+      if (session === null) return ''
+      const { result } = await call('Runtime.evaluate', { expression: selectionScript, returnByValue: true }, session)
+      return typeof result.value === 'string' ? result.value : ''
+    },
+
+    async bringSelectedTabToFront() {
+      const { activeId, pageReady, pageWaiting, status } = getSnapshot()
+      if (activeId === null || !(pageReady || pageWaiting) || status !== 'ready') return false
+      const { generation } = page
+      try {
+        await call('Target.activateTarget', { targetId: activeId })
+        return page.generation === generation && !isClosed
+      } catch (error) {
+        report(error)
+        return false
+      }
+    },
+
+    streamExtensionPopup: popups.stream,
+    closeExtensionPopup: popups.close,
+
+    async close() {
+      if (isClosed) return
+      isClosed = true
+      popups.close()
+      await selection.detach()
+      connection.close()
+    },
+  }
+}

@@ -1,0 +1,29 @@
+import type { ClientContext } from './context.ts'
+
+const delayMs = 700
+
+/**
+ * The browser tells of a page when it begins to load, before its title is known, and not again. Returns the function that
+ * looks for the titles a little later.
+ */
+export function createTitleReader({ call, getSnapshot, patch, isClosed }: ClientContext): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function read(): Promise<void> {
+    const { targetInfos } = await call('Target.getTargets')
+    const { tabs } = getSnapshot()
+    const titles = new Map(targetInfos.map(({ targetId, title }) => [targetId, title]))
+    const named = tabs.map((tab) => {
+      const title = titles.get(tab.targetId)
+      return title === undefined || title === tab.title ? tab : { ...tab, title }
+    })
+    if (named.some((tab, index) => tab !== tabs[index])) patch({ tabs: named })
+  }
+
+  return () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      if (!isClosed()) read().catch(() => undefined)
+    }, delayMs)
+  }
+}

@@ -1,0 +1,110 @@
+import { type RefObject, useState } from 'react'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { InputBase } from '#ui/base/kit/input.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { Spinner } from '#ui/base/kit/spinner.tsx'
+import type { RemoteBrowserClient, RemoteBrowserSnapshot } from './client/snapshot.ts'
+import { isExtensionStore } from './extension-store.ts'
+import { type ExtensionPins, RemoteExtensionsMenu } from './extensions-menu.tsx'
+import { ExpansionButton, type WindowExpansion } from './window-expansion.tsx'
+
+export interface RemoteBrowserToolbarProps {
+  client: RemoteBrowserClient
+  snapshot: RemoteBrowserSnapshot
+  section: RefObject<HTMLElement | null>
+  address: RefObject<HTMLInputElement | null>
+  active: boolean
+  /** There is no page yet. */
+  isHome: boolean
+  expansion: WindowExpansion
+  pins: ExtensionPins
+  navigate: (text: string) => void
+  onOpenDesktop: () => void
+  /** Hands the focus to the page. */
+  onLeave: () => void
+}
+
+export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: RemoteBrowserToolbarProps) {
+  const { status, activeId, url, pageReady } = snapshot
+  const [typed, setTyped] = useState<{ readonly tab: string | null; readonly text: string } | null>(null)
+  const isReady = status === 'ready'
+  // What was typed for one tab does not belong to another.
+  const text = typed?.tab === activeId ? typed.text : props.isHome ? '' : url
+
+  const travel = (step: -1 | 1) => {
+    setTyped(null)
+    client.travel(step)
+  }
+  const isPage = isReady && pageReady
+  return (
+    <div className="flex h-9 shrink-0 items-center gap-0.5 px-3">
+      <IconButton
+        icon={iconRegistry.ArrowLeft}
+        label="Back"
+        size="compact"
+        disabled={!isReady || !snapshot.canBack}
+        onClick={() => travel(-1)}
+      />
+      <IconButton
+        icon={iconRegistry.ArrowRight}
+        label="Forward"
+        size="compact"
+        disabled={!isReady || !snapshot.canForward}
+        onClick={() => travel(1)}
+      />
+      <IconButton
+        icon={snapshot.loading ? <Spinner size="sm" label={null} /> : iconRegistry.RotateCw}
+        label="Reload"
+        size="compact"
+        disabled={!isPage || activeId === null}
+        onClick={client.reload}
+      />
+      <form
+        className="mx-1.5 min-w-0 flex-1"
+        onSubmit={(event) => {
+          event.preventDefault()
+          props.navigate(text)
+          setTyped(null)
+        }}
+      >
+        <InputBase
+          ref={address}
+          aria-label="Browser address"
+          placeholder="Enter a URL"
+          autoComplete="off"
+          spellCheck={false}
+          value={text}
+          disabled={!isReady || !(pageReady || props.isHome)}
+          onFocus={(event) => event.currentTarget.select()}
+          onChange={(event) => setTyped({ tab: activeId, text: event.currentTarget.value })}
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape') return
+            event.stopPropagation()
+            setTyped(null)
+            props.onLeave()
+          }}
+          className="h-control-md w-full truncate rounded-md bg-surface px-3 text-ui-compact outline-none placeholder:text-fg-subtle focus-visible:ring-2 focus-visible:ring-focus-input"
+        />
+      </form>
+      {isPage && isExtensionStore(url) && (
+        <Button
+          variant="outline"
+          size="compact"
+          title="Review Chrome’s install prompt in Full desktop"
+          onClick={props.onOpenDesktop}
+        >
+          Install in Full desktop
+        </Button>
+      )}
+      {props.active && (
+        <RemoteExtensionsMenu
+          client={client}
+          container={props.section}
+          pins={props.pins}
+          onOpenDesktop={pageReady ? props.onOpenDesktop : undefined}
+        />
+      )}
+      <ExpansionButton expansion={props.expansion} />
+    </div>
+  )
+}

@@ -1,0 +1,141 @@
+import { lazy, Suspense, useEffect, useMemo } from 'react'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { paneElementIds } from '../chrome/pane-limits.ts'
+import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
+import { useMediaQuery } from '../chrome/use-media-query.ts'
+import { openLink } from '../conversation/failures.ts'
+import { focusWhenReady } from '../conversation/focus-when-ready.ts'
+import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
+import { workspaceScreens } from '../screens.ts'
+import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
+import { useBrowserAside, useBrowserState } from './browser-context.ts'
+
+const ConversationBrowser = lazy(async () => ({
+  default: (await import('#ui/agent/computer/pane/conversation-browser.tsx')).ConversationBrowser,
+}))
+
+const narrowWindow = '(max-width: 999px)'
+
+/** For what stands beside the browser: a narrow window has room for only one of them. */
+export const besideBrowser = 'has-[~[data-browser]]:min-w-100 max-[999px]:has-[~[data-browser]]:hidden'
+
+/** The pane at the right of the conversation. The divider must be a child of the layout. */
+export function BrowserPane() {
+  const data = useShell((snapshot) => snapshot.data)
+  const aside = useBrowserAside()
+  const { opening, isShown } = useBrowserState()
+  const isPanelOpen = useSidePanelView()?.open ?? false
+  const isAlone = useMediaQuery(narrowWindow)
+  useAgentRequests()
+
+  // Whoever opens the side panel wants that one.
+  useEffect(() => {
+    if (isPanelOpen) aside.hide()
+  }, [aside, isPanelOpen])
+
+  if (!opening) return null
+  return (
+    <>
+      {isShown && !isAlone && !opening.isExpanded && (
+        <PaneResizeHandle
+          pane="browser"
+          label="Resize browser"
+          onResize={(width) => void data?.savePanelWidth('browser', width).catch(() => undefined)}
+        />
+      )}
+      <Pane key={opening.id} isShown={isShown && !isPanelOpen} isExpanded={opening.isExpanded} />
+    </>
+  )
+}
+
+/** An agent may ask the person to look at its computer. */
+function useAgentRequests(): void {
+  const aside = useBrowserAside()
+  const request = useShell(({ conversation }) => conversation?.browser ?? null)
+  const requestId = request?.target === 'agent' ? request.id : null
+  useEffect(() => {
+    if (requestId !== null) aside.open('agent')
+  }, [aside, requestId])
+}
+
+function useConversationObscured(isObscured: boolean): void {
+  const { workspace } = useWorkspace()
+  useEffect(() => {
+    if (!isObscured) return
+    workspace.setConversationObscured(true)
+    return () => workspace.setConversationObscured(false)
+  }, [workspace, isObscured])
+}
+
+function Pane({ isShown, isExpanded }: { isShown: boolean; isExpanded: boolean }) {
+  const { workspace, api } = useWorkspace()
+  const aside = useBrowserAside()
+  const agent = useSelectedAgent()
+  const organizationId = useShell((snapshot) => snapshot.organizationId)
+  const data = useShell((snapshot) => snapshot.data)
+  const isWorking = useShell(({ conversation }) => conversation?.active ?? false)
+  const isAlone = useMediaQuery(narrowWindow)
+  const tools = useHomeTools()
+  useConversationObscured(isShown && (isAlone || isExpanded))
+  const expansion = useMemo(() => ({ expanded: isExpanded, toggle: aside.toggleExpansion }), [isExpanded, aside])
+  if (!agent || !data || organizationId === null) return null
+
+  const close = () => {
+    aside.close()
+    // In a narrow window its button comes back only with the conversation.
+    const opener = `[aria-controls="${paneElementIds.browser}"]`
+    focusWhenReady(document.activeElement ?? document.body, () => document.querySelector<HTMLElement>(opener))
+  }
+  return (
+    <aside
+      id={isShown ? paneElementIds.browser : undefined}
+      aria-label="Browser"
+      hidden={!isShown}
+      data-browser={isShown || undefined}
+      className={mergeClassNames(
+        'desktop-agent-browser my-2 me-2 flex w-(--desktop-browser-custom,40rem) min-w-96 shrink flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg [&[hidden]]:hidden',
+        'max-[999px]:w-auto max-[999px]:min-w-0 max-[999px]:flex-1',
+        isExpanded && 'absolute inset-2 z-40 m-0 w-auto',
+      )}
+    >
+      <ErrorBoundary onClose={close}>
+        <Suspense>
+          <ConversationBrowser
+            ref={aside.pane}
+            api={api.workspace}
+            {...{ data, organizationId, tools, expansion }}
+            agentId={agent.id}
+            working={isWorking}
+            shown={isShown}
+            canManageAgent={agent.can_manage === true}
+            onOpenLink={(url) => openLink(workspace, url)}
+            onClose={close}
+          />
+        </Suspense>
+      </ErrorBoundary>
+    </aside>
+  )
+}
+
+/** What of the workspace an empty tab offers. */
+function useHomeTools() {
+  const { workspace } = useWorkspace()
+  const sidePanel = useSidePanel()
+  return useMemo(() => {
+    const view = (name: InspectorViewKey) =>
+      panelViews[name] &&
+      (() => {
+        sidePanel.showView(name)
+        sidePanel.open()
+      })
+    return {
+      openLibrary: view('library'),
+      openThreads: view('threads'),
+      openApps: workspaceScreens.apps && (() => workspace.setAppsOpen(true)),
+    }
+  }, [workspace, sidePanel])
+}

@@ -1,0 +1,194 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { type RunningComputer, startComputer } from '../service/computer/start-computer.ts'
+import {
+  createRemoteBrowserClient,
+  type RemoteBrowserClientOptions,
+} from '../src/ui/agent/computer/remote-browser/client/client.ts'
+import { createRenewableBrowser } from '../src/ui/agent/computer/remote-browser/client/renewable-browser.ts'
+import type { RemoteBrowserClient, RemoteFrame } from '../src/ui/agent/computer/remote-browser/client/snapshot.ts'
+import { type ComputerPages, watchPages } from './support/computer-pages.ts'
+import { eventually } from './support/house.ts'
+
+let computer: RunningComputer
+let pages: ComputerPages
+const clients: RemoteBrowserClient[] = []
+
+const address = () => `ws://${computer.host}/vnc?token=1`
+
+beforeAll(async () => {
+  computer = await startComputer()
+  pages = await watchPages(computer.host)
+})
+
+afterEach(async () => {
+  await Promise.all(clients.splice(0).map((client) => client.close()))
+})
+
+afterAll(() => computer.close())
+
+function connect(options: Partial<RemoteBrowserClientOptions> = {}) {
+  const frames: RemoteFrame[] = []
+  const client = createRemoteBrowserClient({
+    address: address(),
+    onFrame(frame) {
+      frames.push(frame)
+      frame.acknowledge()
+    },
+    ...options,
+  })
+  clients.push(client)
+  const isReady = () => expect(client.getSnapshot()).toMatchObject({ status: 'ready', pageReady: true, error: null })
+  return { client, frames, isReady: () => eventually(isReady) }
+}
+
+const attachedPages = async () => {
+  const { targetInfos } = await pages.call('Target.getTargets')
+  return targetInfos.filter(({ type, attached }) => type === 'page' && attached)
+}
+
+test('ten quick choices leave one tab attached, and the last one shows', async () => {
+  const { client, isReady } = connect()
+  await isReady()
+  const targets = await Promise.all(
+    Array.from({ length: 10 }, async (_, index) => {
+      const { targetId } = await pages.call('Target.createTarget', { url: `data:text/html,${index}`, background: true })
+      return targetId
+    }),
+  )
+  await eventually(() => expect(client.getSnapshot().tabs.length).toBeGreaterThan(10))
+  for (const targetId of targets) client.select(targetId)
+  await isReady()
+  expect(client.getSnapshot().activeId).toBe(targets.at(-1))
+  await eventually(async () => expect(await attachedPages()).toHaveLength(1))
+
+  client.setActive(false)
+  await eventually(async () => expect(await attachedPages()).toHaveLength(0))
+  client.setActive(true)
+  await isReady()
+  expect(client.getSnapshot().activeId).toBe(targets.at(-1))
+  for (const targetId of targets) client.closeTab(targetId)
+  await eventually(() => expect(client.getSnapshot().tabs).toHaveLength(1))
+  await isReady()
+})
+
+test('at rest a sharp still stands, which a blinking caret does not blur', async () => {
+  const { targetId, leave } = await pages.open('<input autofocus style="font-size:40px" value="Berth">')
+  await leave()
+  const { client, frames, isReady } = connect({ rememberedTargetId: targetId })
+  client.resize({ width: 900, height: 600 }, 2)
+  await isReady()
+  const widths = () => frames.map(({ data }) => jpegWidth(data))
+  await eventually(() => expect(widths()).toContain(1800))
+  const first = widths().indexOf(1800)
+  await new Promise((done) => setTimeout(done, 3000))
+  expect(new Set(widths().slice(first))).toEqual(new Set([1800]))
+})
+
+function jpegWidth(data: string): number {
+  const bytes = Buffer.from(data, 'base64')
+  for (let at = 2; at < bytes.length; at += 2 + bytes.readUInt16BE(at + 2)) {
+    const marker = bytes[at + 1]!
+    if (marker >= 0xc0 && marker <= 0xc2) return bytes.readUInt16BE(at + 7)
+  }
+  return 0
+}
+
+test('a page that asked something beforehand says so, and a reload ends it', async () => {
+  const { targetId, read, leave } = await pages.open('')
+  await read('setTimeout(() => confirm("Leave?"), 300)')
+  await leave()
+  await new Promise((done) => setTimeout(done, 1500))
+  const { client, isReady } = connect({ rememberedTargetId: targetId })
+  await eventually(() => expect(client.getSnapshot()).toMatchObject({ pageWaiting: true, loading: false, error: null }))
+  client.reload()
+  await isReady()
+  expect(client.getSnapshot().pageWaiting).toBe(false)
+})
+
+test('over new addresses the same tab stays, and no letter is lost', async () => {
+  const { targetId, read } = await pages.open('<textarea autofocus></textarea>')
+  const browser = createRenewableBrowser({
+    address: address(),
+    rememberedTargetId: targetId,
+    onFrame: (frame) => frame.acknowledge(),
+  })
+  clients.push(browser)
+  browser.resize({ width: 900, height: 600 }, 1)
+  const seen = new Set<string>()
+  browser.subscribe(() => seen.add(browser.getSnapshot().status))
+  await eventually(() => expect(browser.getSnapshot().pageReady).toBe(true))
+  await eventually(async () =>
+    expect(await read('document.hasFocus() && document.activeElement.tagName')).toBe('TEXTAREA'),
+  )
+  const letters = Array.from({ length: 100 }, (_, index) => String.fromCharCode(97 + (index % 26))).join('')
+  for (const [index, letter] of letters.split('').entries()) {
+    if (index % 30 === 10) browser.connect(`${address()}&renewed=${index}`)
+    void browser.input('Input.dispatchKeyEvent', { type: 'keyDown', key: letter, text: letter })
+    void browser.input('Input.dispatchKeyEvent', { type: 'keyUp', key: letter })
+    await new Promise((done) => setTimeout(done, 30))
+  }
+  await eventually(async () => expect(await read('document.activeElement.value')).toBe(letters))
+  await eventually(async () => expect(await attachedPages()).toHaveLength(1))
+  expect(browser.getSnapshot()).toMatchObject({ activeId: targetId, pageReady: true, error: null })
+  expect(seen).toEqual(new Set(['connecting', 'ready']))
+  await eventually(async () => expect(await read('innerWidth')).toBe(900))
+})
+
+async function writeExtension(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'quillmar-extension-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const manifest = {
+    manifest_version: 3,
+    name: 'Harbour clock',
+    version: '1.0',
+    action: { default_popup: 'popup.html' },
+  }
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(manifest))
+  const style = 'body { width: 240px; height: 160px; margin: 0 } h1 { margin: 0 }'
+  await writeFile(join(folder, 'popup.html'), `<!doctype html><title>Clock</title><style>${style}</style><h1>High tide`)
+  return folder
+}
+
+test('an extension is loaded and run, and what it opens is no tab', async () => {
+  const { client, frames, isReady } = connect()
+  const other = connect()
+  await isReady()
+  await other.isReady()
+  expect(await client.loadExtension('clock')).toBe(false)
+  expect(client.getSnapshot().extensionsError).toBe('Enter an absolute folder path on the remote computer.')
+  expect(await client.loadExtension(await writeExtension())).toBe(true)
+  const { extensions, extensionCatalog, extensionActionsAvailable } = client.getSnapshot()
+  expect({ extensions, extensionCatalog, extensionActionsAvailable }).toEqual({
+    extensions: [{ id: expect.any(String) as string, name: 'Harbour clock', version: '1.0', enabled: true }],
+    extensionCatalog: 'all',
+    extensionActionsAvailable: true,
+  })
+
+  const tabs = client.getSnapshot().tabs.length
+  const popup = () => client.getSnapshot().extensionPopup
+  // The browser closes what an extension opened when another window takes the focus.
+  for (let tries = 0; tries < 4 && !popup(); tries++) {
+    expect(await client.runExtension(extensions[0]!.id)).toBe(true)
+    await vi.waitFor(() => expect(popup()).not.toBeNull(), 5000).catch(() => undefined)
+  }
+  expect(popup()).toMatchObject({ name: 'Harbour clock' })
+  client.streamExtensionPopup(client.getSnapshot().extensionPopup!.targetId)
+  await eventually(() => expect(frames.some(({ kind }) => kind === 'extension')).toBe(true))
+  expect(client.getSnapshot().extensionPopup).toMatchObject({ width: 240, height: 160 })
+  expect([client.getSnapshot().tabs.length, other.client.getSnapshot().tabs.length]).toEqual([tabs, tabs])
+  client.closeExtensionPopup()
+  expect(client.getSnapshot().extensionPopup).toBeNull()
+})
+
+test('a screen behind the address is recognised', async () => {
+  let isScreen = false
+  const { client } = connect({
+    openSocket: (url) => new WebSocket(url.replace('view=browser', '')),
+    onLegacyRelay: () => (isScreen = true),
+  })
+  await eventually(() => expect(isScreen).toBe(true))
+  expect(client.getSnapshot().status).toBe('connecting')
+})
