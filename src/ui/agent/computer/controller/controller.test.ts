@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { TavApiError } from '#shared/api-error.ts'
-import type { AgentComputer, ComputerConnection } from '#ui/state/api/computer-records.ts'
+import type { AgentComputer, ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
 import { createAgentComputerController } from './controller.ts'
 import type { AgentComputerController } from './snapshot.ts'
 

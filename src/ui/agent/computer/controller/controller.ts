@@ -2,7 +2,7 @@ import { dequal } from 'dequal/lite'
 import { errorText, isApiStatus } from '#shared/api-error.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
-import type { AgentComputer } from '#ui/state/api/computer-records.ts'
+import type { AgentComputer } from '#ui/state/api/agent-computer-records.ts'
 import type { WorkspaceApi } from '#ui/state/api/clients/workspace.ts'
 import { createLiveConnection, isDenied } from './live-connection.ts'
 import {

@@ -1,6 +1,6 @@
 import { errorText, isApiStatus } from '#shared/api-error.ts'
 import type { Clock } from '#shared/clock.ts'
-import type { ComputerConnection } from '#ui/state/api/computer-records.ts'
+import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
 import type { ComputerSnapshot } from './snapshot.ts'
 
 export const isDenied = (error: unknown): boolean => [401, 403, 404].some((status) => isApiStatus(error, status))

@@ -1,5 +1,5 @@
 import type { ReadableStore } from '#shared/snapshot-store.ts'
-import type { AgentComputer, ComputerConnection } from '#ui/state/api/computer-records.ts'
+import type { AgentComputer, ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
 
 /** What a view needs of the computer: live control, still pictures of its screen, or only its record. */
 export type ComputerSection = 'browser' | 'desktop' | 'processes'

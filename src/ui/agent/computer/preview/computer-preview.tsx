@@ -5,7 +5,7 @@ import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '#u
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Heading, Text } from '#ui/base/kit/text.tsx'
-import type { AgentComputer } from '#ui/state/api/computer-records.ts'
+import type { AgentComputer } from '#ui/state/api/agent-computer-records.ts'
 import { machineSizeText } from './machine-texts.ts'
 import { ComputerMachinesSection } from './machines-section.tsx'
 import { LiveUsageTiles } from './usage-tiles.tsx'

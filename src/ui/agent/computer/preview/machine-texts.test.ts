@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ComputerFleet, ComputerMachine } from '#ui/state/api/computer-records.ts'
+import type { ComputerFleet, ComputerMachine } from '#ui/state/api/agent-computer-records.ts'
 import { fleetTexts, machineSizeText } from './machine-texts.ts'
 import { trendPoints } from './usage-trend.ts'
 

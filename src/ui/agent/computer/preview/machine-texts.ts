@@ -1,5 +1,5 @@
 import { lazily } from '#shared/lazily.ts'
-import type { ComputerFleet, ComputerMachine, MachineState } from '#ui/state/api/computer-records.ts'
+import type { ComputerFleet, ComputerMachine, MachineState } from '#ui/state/api/agent-computer-records.ts'
 
 const oneDecimal = lazily(() => new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 }))
 const whole = lazily(() => new Intl.NumberFormat(undefined, { maximumFractionDigits: 0 }))

@@ -2,7 +2,7 @@ import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { ComputerFleet, ComputerMachine, MachineState } from '#ui/state/api/computer-records.ts'
+import type { ComputerFleet, ComputerMachine, MachineState } from '#ui/state/api/agent-computer-records.ts'
 import { fleetTexts, machineSizeText, machineStates } from './machine-texts.ts'
 
 /** The agent's machines, and what they use of the plan. */

@@ -1,5 +1,5 @@
 import { Text } from '#ui/base/kit/text.tsx'
-import type { ComputerUsage } from '#ui/state/api/computer-records.ts'
+import type { ComputerUsage } from '#ui/state/api/agent-computer-records.ts'
 import { formatGigabytes } from './machine-texts.ts'
 import { trendPoints } from './usage-trend.ts'
 

@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { isBlankPageUrl } from '#shared/web-address.ts'
-import type { ComputerConnection } from '#ui/state/api/computer-records.ts'
+import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'

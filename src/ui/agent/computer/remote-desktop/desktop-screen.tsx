@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { ComputerConnection } from '#ui/state/api/computer-records.ts'
+import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
 import { connectScreen, type ScreenConnection, type ScreenStatus } from './screen-connection.ts'
 
 export interface DesktopScreenProps {

@@ -1,7 +1,7 @@
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { ComputerProcess } from '#ui/state/api/computer-records.ts'
+import type { ComputerProcess } from '#ui/state/api/agent-computer-records.ts'
 
 const namePattern = /^(.+)[-_]([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})$/i
 

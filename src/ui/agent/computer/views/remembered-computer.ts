@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { workspaceViewKey } from '#shared/keys.ts'
-import { agentComputer } from '#ui/state/api/computer-records.ts'
+import { agentComputer } from '#ui/state/api/agent-computer-records.ts'
 import type { WorkspaceApi } from '#ui/state/api/clients/workspace.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import type { ComputerSection, ComputerSnapshot } from '../controller/snapshot.ts'

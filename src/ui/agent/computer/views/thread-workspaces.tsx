@@ -3,7 +3,7 @@ import { errorText } from '#shared/api-error.ts'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { ThreadWorkspace, ThreadWorkspacesPage } from '#ui/state/api/computer-records.ts'
+import type { ThreadWorkspace, ThreadWorkspacesPage } from '#ui/state/api/agent-computer-records.ts'
 import { mergeById } from '#ui/state/api/merge-by-id.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 

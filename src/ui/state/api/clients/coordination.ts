@@ -1,5 +1,5 @@
 import { anything } from '#shared/readers.ts'
-import { threadWorkspace, threadWorkspacesPage } from '../computer-records.ts'
+import { threadWorkspace, threadWorkspacesPage } from '../agent-computer-records.ts'
 import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
 
 type TaskCall = AgentCall & { readonly taskId: string }

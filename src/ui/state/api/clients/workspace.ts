@@ -1,5 +1,5 @@
 import { filledText, listOf, orFalse, recordOf, text } from '#shared/readers.ts'
-import { agentComputer, computerConnection } from '../computer-records.ts'
+import { agentComputer, computerConnection } from '../agent-computer-records.ts'
 import type { AgentCall, ApiRequest, ConversationCall, PageCall } from '../request.ts'
 import { readConversation } from './inputs.ts'
 
