@@ -13,6 +13,7 @@ export function openDocument(
   { organizationId, agent, documentPlace }: Place,
   page: DocumentPage,
 ): void {
+  if (documentPlace === null) return
   const { me } = workspace.getShellSnapshot()
   const source = documentSource({
     documents: api.documents,

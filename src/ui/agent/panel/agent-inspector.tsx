@@ -24,7 +24,9 @@ export interface AgentInspectorProps {
 /** The side panel of one agent. */
 export function AgentInspector({ view, remembered }: AgentInspectorProps) {
   const { agent, documentPlace, showView, close } = usePanelHost()
-  const document = useSyncExternalStore(openDocuments.subscribe, () => openDocuments.getSnapshot().get(documentPlace))
+  const document = useSyncExternalStore(openDocuments.subscribe, () =>
+    documentPlace === null ? undefined : openDocuments.getSnapshot().get(documentPlace),
+  )
   const state = panelTabsState(view, (each) => panelViews[each] !== undefined)
   const View = state.view && panelViews[state.view]
   return (

@@ -10,8 +10,8 @@ export interface PanelHost {
   readonly agent: AgentSummary
   /** The conversation that is open beside the panel. */
   readonly conversationId: string
-  /** Where a document opens: beside this conversation, for this sign-in. */
-  readonly documentPlace: string
+  /** Where a document opens: beside this conversation, for this sign-in. Null while a large screen covers it. */
+  readonly documentPlace: string | null
   hasView(view: InspectorViewKey): boolean
   showView(view: InspectorViewKey): void
   close(): void

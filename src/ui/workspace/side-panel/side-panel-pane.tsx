@@ -127,7 +127,7 @@ function useHost() {
   const documentPlace = useShell(documentScopeKey)
   const openLink = useOpenLink()
   return useMemo(() => {
-    if (!agent || !data || organizationId === null || documentPlace === null) return null
+    if (!agent || !data || organizationId === null) return null
     return {
       data,
       organizationId,

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import type { ConnectFlow } from '#ui/agent/integrations/connect/connect-flow.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
@@ -53,6 +53,12 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
   const withAccounts = useMemo(() => new Set(page.connections.map(({ toolkit }) => toolkit)), [page])
   const openEntry = page.catalog.find(({ toolkit }) => toolkit === openToolkit)
   const isBusy = pending !== null
+  const searchField = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    // Whoever opens the Store looks for something. Meanwhile they may have gone on to something else.
+    const store = searchField.current?.closest('section')
+    if (store === document.activeElement) searchField.current?.focus({ preventScroll: true })
+  }, [])
 
   const openAccounts = useCallback(
     (toolkit: string) => {
@@ -97,6 +103,7 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
             <Icon icon={Search} size="sm" />
           </InputGroupAddon>
           <InputGroupInput
+            ref={searchField}
             type="search"
             aria-label="Search integrations and accounts"
             placeholder="Search by integration or account name"

@@ -24,11 +24,7 @@ function StoreSections({ data, organizationId }: AppsAndServersProps) {
   const { workspace } = useWorkspace()
   const host = usePossiblePanelHost()
   const section = useRef<HTMLElement>(null)
-  useEffect(() => {
-    // Whoever comes here looks for something.
-    const search = section.current?.querySelector<HTMLElement>('input[type=search]')
-    ;(search ?? section.current)?.focus({ preventScroll: true })
-  }, [])
+  useEffect(() => section.current?.focus({ preventScroll: true }), [])
   const close = () => closeStore(workspace)
   return (
     <section
