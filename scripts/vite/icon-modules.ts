@@ -4,6 +4,9 @@ import type { Plugin } from 'vite'
 const require = createRequire(import.meta.url)
 const iconLine = /export const (\w+) = defineIcon\(\s*figures\.(\w+),\s*'\w+',?\s*\)/g
 
+/** On a grid of 24 units, nobody sees more than two decimals. */
+const fineDecimals = /(\.\d\d)\d+/g
+
 /**
  * Gives each icon a module of its own. So a script holds only the icons that it shows, and the thousands of the icon
  * set are never read.
@@ -26,7 +29,7 @@ export const iconModules: Plugin = {
     handler(id) {
       const query = new URLSearchParams(id.slice(id.indexOf('?')))
       const [name, figure] = [query.get('icon'), query.get('figure')]
-      const strokes = JSON.stringify(require(`@hugeicons/core-free-icons/${figure}`))
+      const strokes = JSON.stringify(require(`@hugeicons/core-free-icons/${figure}`)).replace(fineDecimals, '$1')
       return {
         code: `import { defineIcon } from './define-icon.tsx'
 export const ${name} = /* @__PURE__ */ defineIcon(${strokes}, '${name}')`,

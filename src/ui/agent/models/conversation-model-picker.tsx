@@ -1,17 +1,15 @@
-import { useState } from 'react'
-import { Text } from '#ui/base/kit/text.tsx'
-import type { ApiClient } from '#ui/state/api/api-client.ts'
+import { memo, useId, useState } from 'react'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import type { ModelChoice } from '#ui/state/api/records.ts'
 import type { ModelPolicy } from '#ui/state/delivery/types.ts'
-import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { createModelDefaultSaver, type SaveDefaultModel } from './default-saver.ts'
-import { ModelPicker } from './picker/model-picker.tsx'
-import { usePlanControl } from './plans/use-plan-control.ts'
+import { useComposerState, useShell } from '#ui/state/workspace-context.ts'
+import { ModelButton, SpeedMark } from './picker/model-button.tsx'
+import { activeModel, type ModelState } from './selection.ts'
+
+const useModelChoice = lateCode(() => import('./model-choice.tsx'))
 
 const platformDefault: ModelPolicy = { mode: 'platform_default' }
 const noChoices: readonly ModelChoice[] = []
-
-const savers = new WeakMap<ApiClient, SaveDefaultModel>()
 
 export interface ConversationModelPickerProps {
   organizationId: string
@@ -20,47 +18,45 @@ export interface ConversationModelPickerProps {
 }
 
 /** Which model answers in the open conversation. It belongs to one agent, so its host gives it the agent as `key`. */
-export function ConversationModelPicker({ organizationId, agentId, disabled }: ConversationModelPickerProps) {
-  const { workspace, api } = useWorkspace()
-  const plans = usePlanControl(organizationId, agentId)
-  const choices = useShell(({ page }) => page?.model_choices) ?? noChoices
-  const canManage = useShell(({ page }) => page?.selected_agent?.can_manage === true)
-  const policy = useComposerState((snapshot) => snapshot.modelPolicy) ?? platformDefault
+export const ConversationModelPicker = memo(function ConversationModelPicker({
+  organizationId,
+  agentId,
+  disabled,
+}: ConversationModelPickerProps) {
+  const model: ModelState = {
+    choices: useShell(({ page }) => page?.model_choices) ?? noChoices,
+    policy: useComposerState((snapshot) => snapshot.modelPolicy) ?? platformDefault,
+    currentModel: useShell(({ conversation }) => conversation?.conversation.model ?? null),
+    defaultModel: useShell(({ conversation }) => conversation?.conversation.default_model ?? null),
+  }
   const speed = useComposerState((snapshot) => snapshot.speed) ?? 'regular'
-  const currentModel = useShell(({ conversation }) => conversation?.conversation.model ?? null)
-  const defaultModel = useShell(({ conversation }) => conversation?.conversation.default_model ?? null)
-  const [isUnsaved, setIsUnsaved] = useState(false)
-  return (
-    <>
-      <ModelPicker
-        choices={choices}
-        policy={policy}
-        currentModel={currentModel}
-        defaultModel={defaultModel}
-        speed={speed}
-        disabled={disabled}
-        plans={plans}
-        onChange={(selection) => {
-          workspace.setComposer(agentId, (values) => ({ ...values, modelPolicy: selection }))
-          setIsUnsaved(false)
-          if (!canManage) return
-          const save = savers.getOrInsertComputed(api, () => createModelDefaultSaver(api.sidebar))
-          save(
-            { organizationId, agentId },
-            {
-              selection,
-              saved: () => void workspace.refresh(),
-              failed: () => setIsUnsaved(true),
-            },
-          )
-        }}
-        onSpeedChange={(next) => workspace.setComposer(agentId, (values) => ({ ...values, speed: next }))}
-      />
-      {isUnsaved && (
-        <Text role="status" size="sm" tone="muted" truncate title="It still applies to this conversation.">
-          Not saved as the agent default
-        </Text>
-      )}
-    </>
+  const shownSpeed = activeModel(model).plan ? 'regular' : speed
+  const [isAsked, setIsAsked] = useState(false)
+  const choice = useModelChoice(isAsked)
+  const id = useId()
+  const button = (
+    <ModelButton
+      model={model}
+      speed={shownSpeed}
+      disabled={disabled}
+      data-picker={id}
+      onClick={choice ? undefined : () => setIsAsked(true)}
+      // The choice brings a button of its own, which takes over the keyboard.
+      autoFocus={document.activeElement?.getAttribute('data-picker') === id}
+    />
   )
-}
+  const mark = <SpeedMark speed={shownSpeed} />
+  if (!choice) {
+    return (
+      <>
+        {button}
+        {mark}
+      </>
+    )
+  }
+  return (
+    <choice.ModelChoice {...{ organizationId, agentId, model, speed, disabled }} trigger={button} defaultOpen={isAsked}>
+      {mark}
+    </choice.ModelChoice>
+  )
+})

@@ -1,7 +1,7 @@
 import { lazy, type ReactNode, Suspense, useState, useSyncExternalStore } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
-import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentPlaceholder } from '#ui/conversation/documents/document-placeholder.tsx'
 import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
 import { HeaderSlotProvider } from './header-actions.tsx'
@@ -45,9 +45,7 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
           {View && (
             <SetupFrame key={agent.id} view={state.view!}>
               <ErrorBoundary key={state.view} title="This view couldn’t open">
-                <Suspense fallback={<LoadingView />}>
-                  <View />
-                </Suspense>
+                <View />
               </ErrorBoundary>
             </SetupFrame>
           )}
@@ -56,12 +54,6 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
     </>
   )
 }
-
-const LoadingView = () => (
-  <Text as="div" role="status" tone="muted" className="grid min-h-40 place-items-center">
-    Loading panel…
-  </Text>
-)
 
 /** Gives a view of Setup the way back to the list that it was opened from. */
 function SetupFrame({ view, children }: { view: InspectorViewKey; children: ReactNode }) {

@@ -1,16 +1,18 @@
-import { type ComponentType, lazy } from 'react'
+import { type ComponentType, createElement } from 'react'
+import { lateCode } from '#ui/base/common/late-code.ts'
+import { LoadingView } from './loading-view.tsx'
 import type { InspectorViewKey } from './views.ts'
 
-const loads = new Map<ComponentType, () => Promise<ComponentType>>()
-
 function loaded(load: () => Promise<ComponentType>): ComponentType {
-  const view = lazy(async () => ({ default: await load() }))
-  loads.set(view, load)
-  return view
+  const useView = lateCode(async () => ({ View: await load() }))
+  return function PanelView() {
+    const code = useView(true)
+    return createElement(code?.View ?? LoadingView)
+  }
 }
 
 /**
- * The views that the side panel has, each loaded when it is first shown. This is the only file that knows them all;
+ * The views that the side panel has, each loaded on demand. This is the only file that knows them all;
  * what is missing here has no tab, no chip and no row. A view takes no properties: it finds everything through
  * `usePanelHost`, and the panel gives it its frame.
  */
@@ -35,20 +37,4 @@ export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType }
   model: loaded(async () => (await import('../models/model-settings.tsx')).ModelSettings),
   runtime: loaded(async () => (await import('../settings/computer/computer-settings.tsx')).ComputerSettings),
   relay: loaded(async () => (await import('../settings/relay/relay-view.tsx')).RelayControl),
-}
-
-/**
- * Fetches the code of views while the page has nothing else to do, so that they open at once. Whoever opens one whose
- * code did not come tries again, and tells of a failure.
- */
-export async function preparePanelViews(
-  signal: AbortSignal,
-  views = Object.keys(panelViews) as InspectorViewKey[],
-): Promise<void> {
-  for (const view of views) {
-    await new Promise((resolve) => requestIdleCallback(resolve))
-    if (signal.aborted) return
-    const load = loads.get(panelViews[view]!)
-    await load?.().catch(() => undefined)
-  }
 }

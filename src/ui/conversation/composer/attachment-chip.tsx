@@ -1,11 +1,13 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { type Attachment, type AttachmentDraft, isAttachmentDraft } from '#ui/state/api/attachments.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { RotateCw, X } from '#ui/base/kit/icons/registry.ts'
 import { WrittenText } from '#ui/base/kit/written-text.tsx'
-import { fileIcon } from './file-icon.ts'
+
+const useFileIcons = lateCode(() => import('./file-icon.ts'), { isOptional: true })
 
 /** A file chosen through the desktop's own dialog. */
 export interface NativeFile {
@@ -118,12 +120,9 @@ function Chip({ name, picture, progress, hasFailed = false, error, locked, onRet
     )
   }
 
-  const { icon, tone } = fileIcon(name)
   return (
     <ChipFrame title={title} hasFailed={hasFailed} className="flex h-8 max-w-full items-center gap-2 ps-1 pe-2.5">
-      <span className={mergeClassNames('grid size-6 shrink-0 place-items-center rounded-ui-xs', tone)}>
-        <Icon icon={icon} size="sm" />
-      </span>
+      <FileTile name={name} />
       <WrittenText className="max-w-50">{name}</WrittenText>
       {detail && (
         <span className={mergeClassNames('shrink-0 tabular-nums', hasFailed ? 'text-tone-danger' : 'text-fg-muted')}>
@@ -166,6 +165,15 @@ function ChipFrame({
     >
       {children}
     </li>
+  )
+}
+
+function FileTile({ name }: { name: string }) {
+  const look = useFileIcons(true)?.fileIcon(name)
+  return (
+    <span className={mergeClassNames('grid size-6 shrink-0 place-items-center rounded-ui-xs', look?.tone)}>
+      {look && <Icon icon={look.icon} size="sm" />}
+    </span>
   )
 }
 

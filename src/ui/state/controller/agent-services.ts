@@ -1,4 +1,3 @@
-import { runCallRequest } from '../conversation/call-request.ts'
 import { composeInput } from './send.ts'
 import type { ControllerState, OpenConversation } from './state.ts'
 import type { WorkspaceController } from './types.ts'
@@ -48,6 +47,7 @@ export function createAgentServices(state: ControllerState): AgentServices {
       }
       const { attachments: _, ...composed } = composeInput(state, conversation, agentId, organizationId, browserContext)
       const input = { ...composed, text, key: crypto.randomUUID() }
+      const { runCallRequest } = await import('../conversation/call-request.ts')
       return runCallRequest(conversations, conversation.client, input, signal, state.deliveryClock)
     },
   }

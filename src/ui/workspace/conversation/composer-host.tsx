@@ -4,7 +4,11 @@ import { ConversationModelPicker } from '#ui/agent/models/conversation-model-pic
 import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
-import { MessageComposer, type MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
+import {
+  type ComposerCall,
+  MessageComposer,
+  type MessageComposerHandle,
+} from '#ui/conversation/composer/message-composer.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
@@ -85,6 +89,18 @@ function AgentComposer({
     [api, organizationId, agentId, requesterUserId],
   )
 
+  // The same as long as nothing about it changes: its button would render with each letter, and be it in the header.
+  const call = useMemo(
+    (): ComposerCall => ({
+      createSession: (signal) => workspace.callSession(agentId, signal),
+      ask: (message, signal) => workspace.callRequest(agentId, message, signal, conversationId, browser.context()),
+      avatar: <AgentAvatar agent={agent} className="size-7" />,
+      triggerContainer: callTrigger,
+      triggerVariant: 'ghost',
+    }),
+    [workspace, browser, agentId, conversationId, agent, callTrigger],
+  )
+
   async function submit() {
     setRefusal(null)
     // A button that was pressed is disabled or gone now, and the person writes on.
@@ -110,13 +126,7 @@ function AgentComposer({
         createSession: (signal) => workspace.transcriptionSession(agentId, signal),
         onTranscript: (text) => workspace.send(text, agentId, conversationId, browser.context()),
       }}
-      call={{
-        createSession: (signal) => workspace.callSession(agentId, signal),
-        ask: (message, signal) => workspace.callRequest(agentId, message, signal, conversationId, browser.context()),
-        avatar: <AgentAvatar agent={agent} className="size-7" />,
-        triggerContainer: callTrigger,
-        triggerVariant: 'ghost',
-      }}
+      call={call}
       renderControls={(chooseFiles, locked) => (
         <>
           <IconButton

@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react'
-import { PlanRejectionNotice } from '#ui/agent/models/plan-rejection-notice.tsx'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { describeReplyError } from '#ui/state/controller/reply-error.ts'
 import { conversationScopeKey } from '../scope.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -9,6 +9,8 @@ import { lastFailure } from './failures.ts'
 import { ConversationNotice } from './notice.tsx'
 import { conversationError } from './show-conversation.ts'
 import { UsageNotice } from './usage-notice.tsx'
+
+const usePlanNotice = lateCode(() => import('#ui/agent/models/plan-rejection-notice.tsx'))
 
 /** What has to be said about the conversation, in a column below its header. */
 export function ConversationNotices() {
@@ -28,11 +30,13 @@ function ConversationError() {
   const { workspace } = useWorkspace()
   const error = useShell(conversationError)
   const planRejection = useShell((snapshot) => snapshot.planRejection)
+  const isAboutPlan = planRejection !== null && planRejection.error === error
+  const planNotice = usePlanNotice(isAboutPlan)
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
   const [dismissed, setDismissed] = useState<string | null>(null)
   if (error !== dismissed && dismissed !== null) setDismissed(null)
   if (error === null || error === dismissed) return null
-  if (planRejection?.error === error) return <PlanRejectionNotice rejection={planRejection} />
+  if (isAboutPlan) return planNotice && <planNotice.PlanRejectionNotice rejection={planRejection} />
 
   const { message, retry } = describeReplyError(error)
   const reopen = () => {

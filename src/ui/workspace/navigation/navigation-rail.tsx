@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react'
 import { conversationKey } from '#shared/keys.ts'
 import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
@@ -15,10 +16,11 @@ import { ConnectedMissionControlButton } from '../mission-control/sidebar-button
 import { workspaceScreens } from '../screens.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
 import { StoreButton } from '../store/store-button.tsx'
-import { UpdateButton } from '../welcome/update-button.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { NavigationHeader } from './navigation-header.tsx'
 import { useRosterActions } from './use-roster-actions.ts'
+
+const useUpdateButton = lateCode(() => import('../welcome/update-button.tsx'))
 
 /** A press wakes the character of a row. It must not be what was pressed: it is exchanged, and the click would be lost. */
 const rosterClasses = 'px-2 group-data-collapsed/navigation:px-4.5 [&_button_[aria-hidden]]:pointer-events-none'
@@ -31,6 +33,7 @@ export interface NavigationRailProps {
 
 export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = null }: NavigationRailProps) {
   const { workspace } = useWorkspace()
+  const update = useUpdateButton()
   const [search, setSearch] = useState<string | null>(null)
   const canGoBack = useShell((snapshot) => snapshot.canGoBack)
   const canGoForward = useShell((snapshot) => snapshot.canGoForward)
@@ -81,8 +84,8 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
       <footer className="flex min-h-10 shrink-0 items-end gap-1 ps-2.5 pt-1 pb-0.5 group-data-collapsed/navigation:flex-col group-data-collapsed/navigation:items-center group-data-collapsed/navigation:ps-0">
         <AccountMenu />
         <span className="flex-1" />
-        <UpdateButton beforeRestart={workspace.flushDraft} />
-        <StoreButton />
+        {update && <update.UpdateButton beforeRestart={workspace.flushDraft} />}
+          <StoreButton />
       </footer>
     </nav>
   )

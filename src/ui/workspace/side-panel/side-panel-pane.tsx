@@ -1,9 +1,11 @@
-import { lazy, type ReactNode, Suspense, useEffect, useMemo, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useMemo, useSyncExternalStore } from 'react'
+import type { AgentInspectorProps } from '#ui/agent/panel/agent-inspector.tsx'
 import { panelExit } from '#ui/agent/panel/panel-exit.ts'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
-import { panelViews, preparePanelViews } from '#ui/agent/panel/panel-views.ts'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
@@ -17,15 +19,7 @@ import { documentScopeKey } from '../scope.ts'
 import { useOpenLink } from './document-links.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
 
-const loadInspector = async () => ({
-  default: (await import('#ui/agent/panel/agent-inspector.tsx')).AgentInspector,
-})
-const AgentInspector = lazy(loadInspector)
-
-async function prepareInspector(signal: AbortSignal): Promise<void> {
-  await preparePanelViews(signal, ['setup'])
-  if (!signal.aborted) await loadInspector().catch(() => undefined)
-}
+const useInspector = lateCode(() => import('#ui/agent/panel/agent-inspector.tsx'))
 
 const narrowWindow = '(max-width: 999px)'
 
@@ -42,13 +36,6 @@ export function SidePanelPane() {
   const state = useSidePanelView()
   const data = useShell((snapshot) => snapshot.data)
   const isAlone = useMediaQuery(narrowWindow)
-  const hasConversation = useShell(({ conversation }) => conversation !== null)
-  useEffect(() => {
-    if (!hasConversation) return
-    const end = new AbortController()
-    void prepareInspector(end.signal)
-    return () => end.abort()
-  }, [hasConversation])
   if (!state?.open) return null
   return (
     <>
@@ -77,11 +64,6 @@ function useConversationObscured() {
 
 function Pane() {
   useConversationObscured()
-  useEffect(() => {
-    const end = new AbortController()
-    void preparePanelViews(end.signal)
-    return () => end.abort()
-  }, [])
   const panel = useSidePanel()
   const state = useSidePanelView()
   const remembered = useSyncExternalStore(panel.remembered.subscribe, panel.remembered.getSnapshot)
@@ -103,13 +85,16 @@ function Pane() {
     >
       <ErrorBoundary onClose={host.close}>
         <PanelHostProvider value={host}>
-          <Suspense>
-            <AgentInspector view={state.tab} remembered={remembered} />
-          </Suspense>
+          <Inspector view={state.tab} remembered={remembered} />
         </PanelHostProvider>
       </ErrorBoundary>
     </aside>
   )
+}
+
+function Inspector(props: AgentInspectorProps) {
+  const code = useInspector(true)
+  return code && <code.AgentInspector {...props} />
 }
 
 /** Lets a large screen show views of the selected agent. */

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
+import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
 import { RefreshCw, Zap } from '#ui/base/kit/icons/registry.ts'
 import { Spinner } from '#ui/base/kit/spinner.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -42,6 +43,9 @@ export function PickerPanel(props: PickerPanelProps) {
   const [hasFailed, setHasFailed] = useState(false)
   const isBusy = plans.pending || switching !== null
   const content = panelContent(source, plans.data, isSetupAsked)
+  useMountEffect(() => {
+    if (!plans.pending) void plans.controller.load()
+  })
 
   async function pick(row: ModelRow) {
     if (props.disabled || isBusy) return

@@ -1,12 +1,10 @@
-import { type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { memo, type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
-import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { lateCode } from '#ui/base/common/late-code.ts'
+import { IconButton } from '#ui/base/kit/button.tsx'
 import type { ButtonVariant } from '#ui/base/kit/button-variants.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
-import { Text } from '#ui/base/kit/text.tsx'
-import type { CallPhase } from './call-events.ts'
 import { type CallStart, type CallStore, createCallStore, isLive } from './call-store.ts'
-import { LevelBars } from './level-bars.tsx'
 
 export interface CallButtonProps extends CallStart {
   agentName: string
@@ -19,15 +17,10 @@ export interface CallButtonProps extends CallStart {
   triggerClassName?: string | undefined
 }
 
-const phaseLabels: Readonly<Partial<Record<CallPhase, string>>> = {
-  connecting: 'Connecting…',
-  listening: 'Listening',
-  thinking: 'Thinking…',
-  ended: 'Call ended',
-}
+const useCallPanel = lateCode(() => import('./call-panel.tsx'))
 
 /** Talks to the agent as on the phone. */
-export function CallButton({
+export const CallButton = memo(function CallButton({
   agentName,
   avatar,
   disabled = false,
@@ -43,6 +36,8 @@ export function CallButton({
   const snapshot = useSyncExternalStore(call.subscribe, call.getSnapshot)
   const isOn = isLive(snapshot)
   useEndOfCall(call, isOn)
+  const isShown = snapshot.phase !== null || snapshot.error !== null
+  const panel = useCallPanel(isShown)
   const label = `Call ${agentName}`
   return (
     <>
@@ -64,67 +59,10 @@ export function CallButton({
           />,
           triggerContainer,
         )}
-      {snapshot.phase !== null && (
-        <section
-          aria-label={label}
-          className="mb-2 flex h-12 items-center gap-2 rounded-full border border-line bg-raised ps-2.5 pe-2 shadow-composer"
-        >
-          {avatar}
-          <LevelBars level={call.level} isAgent={snapshot.phase === 'speaking'} />
-          <span role="status" className="min-w-0 flex-1 truncate ps-1 font-medium">
-            {isOn && snapshot.isMuted && snapshot.phase !== 'connecting'
-              ? 'Microphone muted'
-              : (phaseLabels[snapshot.phase] ?? agentName)}
-          </span>
-          {isOn && <CallControls call={call} phase={snapshot.phase} isMuted={snapshot.isMuted} />}
-        </section>
-      )}
-      {snapshot.error ? (
-        <div className="mb-2 flex items-start gap-2 px-3 text-ui-md text-tone-danger">
-          <p role="alert" className="min-w-0 flex-1 text-pretty">
-            {snapshot.error}
-          </p>
-          <IconButton icon={iconRegistry.X} label="Dismiss" size="compact-xs" onClick={call.dismissError} />
-        </div>
-      ) : (
-        snapshot.caption && (
-          <Text tone="muted" className="mb-2 line-clamp-3 px-3 text-pretty">
-            {snapshot.caption}
-          </Text>
-        )
-      )}
+      {isShown && panel && <panel.CallPanel {...{ call, snapshot, label, agentName, avatar }} />}
     </>
   )
-}
-
-function CallControls({ call, phase, isMuted }: { call: CallStore; phase: CallPhase; isMuted: boolean }) {
-  return (
-    <>
-      <IconButton
-        icon={isMuted ? iconRegistry.MicOff : iconRegistry.Mic}
-        label={isMuted ? 'Unmute microphone' : 'Mute microphone'}
-        shape="circle"
-        size="compact"
-        pressed={isMuted}
-        onClick={() => call.mute(!isMuted)}
-      />
-      {phase === 'speaking' && (
-        <Button size="compact-md" onClick={call.interrupt}>
-          Stop speaking
-        </Button>
-      )}
-      <IconButton
-        icon={iconRegistry.PhoneOff}
-        label="End call"
-        title="End call (Escape)"
-        shape="circle"
-        size="compact"
-        className="bg-tone-danger text-bg hovered:bg-tone-danger/85 hovered:text-bg"
-        onClick={call.end}
-      />
-    </>
-  )
-}
+})
 
 /** Whoever leaves hangs up. */
 function useEndOfCall(call: CallStore, isOn: boolean) {
