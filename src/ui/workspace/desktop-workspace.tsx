@@ -141,32 +141,24 @@ function Centre() {
 /** Follows the width of the window, until the person decides otherwise. */
 function useNavigationCollapse() {
   const isNarrow = useMediaQuery('(max-width: 1099px)')
-  const [state, setState] = useState({ isNarrow, collapsed: isNarrow })
-  const [isAnimating, setIsAnimating] = useState(false)
-  const { collapsed } = state
-  if (state.isNarrow !== isNarrow) {
-    setState({ isNarrow, collapsed: isNarrow })
-    setIsAnimating(true)
-  }
+  const [state, setState] = useState({ isNarrow, collapsed: isNarrow, isAnimating: false })
+  if (state.isNarrow !== isNarrow) setState({ isNarrow, collapsed: isNarrow, isAnimating: true })
 
   useLayoutEffect(() => {
-    if (!isAnimating) return
-    let isLatest = true
+    if (!state.isAnimating) return
     // None run when the rail was as wide already, or when the person wants no motion.
     const running = document.getElementById(paneElementIds.navigation)?.getAnimations() ?? []
-    void Promise.allSettled(running.map(({ finished }) => finished)).then(() => isLatest && setIsAnimating(false))
-    return () => {
-      isLatest = false
-    }
-  }, [isAnimating, collapsed])
+    void Promise.allSettled(running.map(({ finished }) => finished)).then(() =>
+      // A change in the same frame has a motion of its own, which ends by itself.
+      setState((latest) => (latest === state ? { ...state, isAnimating: false } : latest)),
+    )
+  }, [state])
 
   return {
-    collapsed,
+    collapsed: state.collapsed,
     /** Under the divider that is dragged, the rail has to follow at once. */
-    setCollapsed(next: boolean, isAnimated = true) {
-      setState({ isNarrow, collapsed: next })
-      setIsAnimating(isAnimated)
-    },
-    isAnimating,
+    setCollapsed: (next: boolean, isAnimated = true) =>
+      setState({ isNarrow, collapsed: next, isAnimating: isAnimated }),
+    isAnimating: state.isAnimating,
   }
 }
