@@ -3,6 +3,7 @@ import { lateCode } from '#ui/base/common/late-code.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { type MarkdownOptions, MarkdownOptionsContext } from './markdown-options.ts'
+import { readSimpleParagraph } from './simple-paragraph.tsx'
 import './markdown.css'
 
 export { amberPillClasses, brandAccentClasses } from './accent-classes.ts'
@@ -17,6 +18,12 @@ export interface AgentMarkdownProps extends Partial<MarkdownOptions> {
 
 /** Anything that could be formatting, a link, or a block of its own. */
 const formatting = /[*_`~[\]<>|\\#&@]|:\/\/|www\.|^[ \t]*(?:[-+=]|\d+[.)])|^(?: {4}|\t)| {2}$/im
+
+const paragraphsOf = (text: string) => text.trimEnd().split(/\n\s*\n/)
+
+/** Whether it can be shown without the renderer: most of what people write, and much of what agents do. */
+const isSimple = (text: string) =>
+  !formatting.test(text) || paragraphsOf(text).every((paragraph) => readSimpleParagraph(paragraph))
 
 /** Without it the text stays readable. */
 const useRenderer = lateCode(() => import('./markdown-renderer.tsx'), { isOptional: true })
@@ -38,8 +45,8 @@ export function AgentMarkdown({
   )
   const [hasStreamed, setHasStreamed] = useState(streaming)
   if (streaming && !hasStreamed) setHasStreamed(true)
-  // Most of what people write is plain, and a conversation opens sooner when only the rest is parsed.
-  const isPlain = !hasStreamed && !formatting.test(text)
+  // A conversation opens sooner when only the rest is parsed, and its first frame stays as it is.
+  const isPlain = useMemo(() => !hasStreamed && isSimple(text), [hasStreamed, text])
   const renderer = useRenderer(!isPlain)
   const classes = mergeClassNames('typeset agent-transcript-prose', className)
   const plain = <PlainText text={text} streaming={streaming} className={classes} />
@@ -62,14 +69,11 @@ export function AgentMarkdown({
 function PlainText({ text, streaming, className }: { text: string; streaming: boolean; className: string }) {
   return (
     <div className={className} aria-busy={streaming}>
-      {text
-        .trimEnd()
-        .split(/\n\s*\n/)
-        .map((paragraph, index) => (
-          <p key={index} dir="auto">
-            {paragraph}
-          </p>
-        ))}
+      {paragraphsOf(text).map((paragraph, index) => (
+        <p key={index} dir="auto">
+          {readSimpleParagraph(paragraph) ?? paragraph}
+        </p>
+      ))}
     </div>
   )
 }

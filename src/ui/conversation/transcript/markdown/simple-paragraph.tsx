@@ -9,13 +9,15 @@ const paragraph = new RegExp(
   `^\\p{L}(?:${plain.source}|(?<!${word.source})(?:${strong.source}|${code.source})(?!${word.source}|[*\`]))*$`,
   'u',
 )
+/** To look through more of it would hold the page up. */
+const mostCharacters = 10_000
 const address = /:\/\/|www\.|\S:\S/i
 const marked = /\*\*([^*]+)\*\*|`([^`]+)`/g
 
 /** The content of a plain paragraph, or null. Most of what an agent writes is plain, and the parser takes far longer. */
 export function readSimpleParagraph(text: string): ReactNode[] | null {
   const words = text.trimEnd()
-  if (address.test(words) || !paragraph.test(words)) return null
+  if (words.length > mostCharacters || address.test(words) || !paragraph.test(words)) return null
   const nodes: ReactNode[] = []
   let end = 0
   for (const { index, 0: whole, 1: strongWords, 2: codeText } of words.matchAll(marked)) {
