@@ -130,6 +130,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     const fault = faults.take(method, path)
     if (fault?.do === 'cut-before') return cut(c.env)
     if (fault?.do === 'slow') await wait(fault.ms ?? 3000)
+    if (fault?.do === 'hold') await faults.changed()
     // Whoever asked has gone, so nothing is carried out.
     if (outgoing?.destroyed) return cut(c.env)
     if (fault?.do === 'redirect') return c.redirect(fault.location ?? 'https://elsewhere.example/')

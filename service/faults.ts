@@ -6,8 +6,9 @@ const requestFault = z.strictObject({
   /**
    * `cut-before`: the line is cut and nothing happens. `cut-after`: the request is carried out, its answer is lost.
    * `answer`: refused with `status`, `code` and `error`. `redirect`: sent to `location`. `slow`: answered after `ms`.
+   * `hold`: answered once the faults have changed.
    */
-  do: z.enum(['cut-before', 'cut-after', 'answer', 'redirect', 'slow']),
+  do: z.enum(['cut-before', 'cut-after', 'answer', 'redirect', 'slow', 'hold']),
   /** How many requests it hits; absent for all. */
   times: z.number().int().positive().optional(),
   status: z.number().int().min(400).max(599).optional(),
@@ -63,6 +64,8 @@ export interface Faults {
   /** The record with the changes that apply to it. */
   change(method: string, path: string, record: unknown): unknown
   onChange(listener: () => void): void
+  /** Settles with the next change. */
+  changed(): Promise<void>
 }
 
 const none: FaultSettings = {
@@ -94,8 +97,11 @@ function changeMember(record: unknown, [name, ...rest]: readonly string[], fault
 export function createFaults(): Faults {
   let current: FaultSettings = structuredClone(none)
   const listeners: (() => void)[] = []
-  const change = (next: FaultSettings) => {
-    current = next
+  let next = Promise.withResolvers<void>()
+  const change = (settings: FaultSettings) => {
+    current = settings
+    next.resolve()
+    next = Promise.withResolvers()
     for (const listener of listeners) listener()
   }
   return {
@@ -118,5 +124,6 @@ export function createFaults(): Faults {
       return changed
     },
     onChange: (listener) => void listeners.push(listener),
+    changed: () => next.promise,
   }
 }

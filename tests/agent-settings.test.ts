@@ -1,20 +1,27 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
-import { buildHouse, call, eventually, type House } from './support/house.ts'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { buildHouse, buildSharedHouse, call, eventually, type House } from './support/house.ts'
 
-const panelOf = (page: Page) => page.getByRole('complementary')
+const sidePanel = () => page.getByRole('complementary')
 
-async function signIn(house: House): Promise<Page> {
+let house: House
+let page: Page
+
+/** For all tests that need no start of their own. */
+beforeAll(async () => {
+  house = await buildSharedHouse({ pace: { deltaMs: 1, work: 0.1 } })
   const application = await house.start()
+  page = application.page
   await call(application, 'signIn')
-  return application.page
-}
+})
 
-async function openSetup(page: Page, agent: string, view: string): Promise<void> {
+afterAll(() => house.close())
+
+async function openSetup(agent: string, view: string): Promise<void> {
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: agent }).first().click()
   await page.getByRole('heading', { name: agent, level: 1 }).waitFor()
   await page.getByRole('button', { name: 'Setup', exact: true }).click()
-  await panelOf(page).getByRole('button', { name: view }).click()
+  await sidePanel().getByRole('button', { name: view }).click()
 }
 
 test('an agent whose creation was not answered is there once, also after a restart', async () => {
@@ -42,29 +49,25 @@ test('an agent whose creation was not answered is there once, also after a resta
 })
 
 test('two people who change the same instructions lose nothing', async () => {
-  const house = await buildHouse()
-  const page = await signIn(house)
   const agent = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Ledger')!
-  await openSetup(page, 'Ledger', 'Instructions')
-  const field = panelOf(page).getByRole('textbox', { name: 'Instructions' })
+  await openSetup('Ledger', 'Instructions')
+  const field = sidePanel().getByRole('textbox', { name: 'Instructions' })
   await field.fill('Match every refund to a bank line')
 
   agent.instructions = 'Ask before you pay'
   agent.settingsVersion += 1
-  await panelOf(page).getByRole('button', { name: 'Save' }).click()
-  await panelOf(page).getByText('Ask before you pay').waitFor()
+  await sidePanel().getByRole('button', { name: 'Save' }).click()
+  await sidePanel().getByText('Ask before you pay').waitFor()
   expect(await field.inputValue()).toBe('Match every refund to a bank line')
   expect(agent.instructions).toBe('Ask before you pay')
 
   await field.fill('Match every refund to a bank line. Ask before you pay.')
-  await panelOf(page).getByRole('button', { name: 'Save' }).click()
-  await panelOf(page).getByText('Saved', { exact: true }).waitFor()
+  await sidePanel().getByRole('button', { name: 'Save' }).click()
+  await sidePanel().getByText('Saved', { exact: true }).waitFor()
   expect(agent.instructions).toBe('Match every refund to a bank line. Ask before you pay.')
 })
 
 test('from a personal plan to a model of the service, the next message carries the picked model', async () => {
-  const house = await buildHouse({ pace: { deltaMs: 1, work: 0.1 } })
-  const page = await signIn(house)
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Moss' }).first().click()
   const picker = page.getByRole('button', { name: /Model and reasoning/ })
   const panel = page.getByRole('dialog', { name: 'Model' })
@@ -86,10 +89,8 @@ test('from a personal plan to a model of the service, the next message carries t
 })
 
 test('a message to a coding agent is sent again under its own key', async () => {
-  const house = await buildHouse()
-  const page = await signIn(house)
-  await openSetup(page, 'Ledger', 'Control')
-  const panel = panelOf(page)
+  await openSetup('Ledger', 'Control')
+  const panel = sidePanel()
   await panel.getByRole('button', { name: 'Message Fix the seat map' }).click()
   await panel.getByRole('textbox').fill('Which deck?')
   house.service.faults.set({ requests: [{ on: 'POST /relay/operations', do: 'cut-after', times: 1 }] })

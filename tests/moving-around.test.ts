@@ -39,10 +39,11 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
   await page.keyboard.type('Hello')
   expect(await composer('Front Desk').textContent()).toBe('Hello')
 
-  house.service.faults.set({ requests: [{ on: 'GET /', do: 'slow', ms: 1000 }] })
+  house.service.faults.set({ requests: [{ on: 'GET /', do: 'hold' }] })
   await jumpTo('pricing')
   await page.getByRole('button', { name: 'Search agents' }).click()
   await page.keyboard.type('pri')
+  house.service.faults.clear()
   await composer('Pricing Watch').waitFor()
   await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
   await page.keyboard.type('cing')
@@ -54,14 +55,17 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
 
 test('a click on the agent that is open reads nothing anew', async () => {
   await open('Juniper')
-  await page.waitForLoadState('networkidle')
   const all = () => house.service.log.find('/agents/agent_juniper/orlet')
-  // What agents ask is read every few seconds.
-  const reads = () => all().filter(({ path }) => !path.endsWith('/interactions')).length
-  const before = reads()
-  await page.getByRole('button', { name: 'Search agents' }).focus()
-  await open('Juniper')
-  expect(reads()).toBe(before)
+  const reads = () => all().filter(({ path }) => /\/orlet(?:\/events|\/warm)?$/.test(path)).length
+  // The opening itself may still read. A click that reads would do so every time.
+  await eventually(async () => {
+    const before = reads()
+    for (let click = 0; click < 3; click++) {
+      await page.getByRole('button', { name: 'Search agents' }).focus()
+      await open('Juniper')
+    }
+    expect(reads()).toBe(before)
+  })
 })
 
 test('an agent that somebody else has changed is deleted at the second try', async () => {
@@ -91,15 +95,15 @@ test('a result that did not come along is missed in the conversation that it was
   await jumpTo('abandoned')
   const bringBack = page.getByRole('button', { name: 'Bring result back' })
   await bringBack.waitFor()
-  house.service.faults.set({ requests: [{ on: 'GET /orlet', do: 'slow', ms: 2000 }] })
+  house.service.faults.set({ requests: [{ on: 'GET /agents/agent_juniper/orlet', do: 'hold' }] })
   await bringBack.click()
   await open('Front Desk')
   await bringBack.waitFor({ state: 'detached' })
-  const reads = house.service.log.find('GET /orlet')
-  await eventually(() => expect(reads.every(({ status, closed }) => status !== 0 || closed)).toBe(true))
-  await page.waitForTimeout(500)
-  expect(await page.getByRole('alert').count()).toBe(0)
   house.service.faults.clear()
+  const reads = house.service.log.find('GET /agents/agent_juniper/orlet')
+  await eventually(() => expect(reads.every(({ status, closed }) => status !== 0 || closed)).toBe(true))
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)))
+  expect(await page.getByRole('alert').count()).toBe(0)
   await open('Juniper')
   await page.getByRole('alert').getByText('The result was not brought back.').waitFor()
   await page.getByRole('button', { name: 'Dismiss' }).click()

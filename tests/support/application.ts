@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -7,7 +7,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { type Desktop, testBrowser } from './desktop.ts'
 import { withRealFocus } from './real-focus.ts'
 
-const root = resolve(import.meta.dirname, '../..')
+const builtCore = resolve(import.meta.dirname, '../..', process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'core/core.mjs')
 
 export interface ApplicationOptions {
   readonly origin: string
@@ -42,19 +42,16 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), 'quillmar-app-')))
   const { XDG_CURRENT_DESKTOP: _, DISPLAY: __, WAYLAND_DISPLAY: ___, ...env } = process.env
   const child = spawn(
-    'npm',
+    process.execPath,
     [
-      'run',
-      '--silent',
-      'app',
-      '--',
+      '--enable-source-maps',
+      builtCore,
       `--device-app-data=${dataFolder}`,
       ...(options.desktop === undefined ? ['--headless'] : []),
       '--remote-debugging-port=0',
       ...(options.switches ?? []),
     ],
     {
-      cwd: root,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...env,
@@ -76,9 +73,6 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     }
     child.once('exit', (code) => fail(new Error(`The application ended with ${code}:\n${lines.join('\n')}`)))
   })
-  // npm stands between us and the core.
-  const search = spawnSync('pgrep', ['-f', `core.mjs --device-app-data=${dataFolder} `], { encoding: 'utf8' })
-  const corePid = Number.parseInt(search.stdout)
   const browser = await chromium.connectOverCDP(options.desktop ? await withRealFocus(address) : address)
   const page = await ownPage(browser)
   return {
@@ -86,7 +80,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     browser,
     process: child,
     dataFolder,
-    corePid,
+    corePid: child.pid!,
     output: () => lines.join('\n'),
     async quit() {
       child.kill('SIGINT')
@@ -95,7 +89,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       return code
     },
     async kill() {
-      process.kill(corePid, 'SIGKILL')
+      child.kill('SIGKILL')
       await exitOf(child)
     },
   }

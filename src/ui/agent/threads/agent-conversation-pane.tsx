@@ -95,7 +95,7 @@ export function AgentConversationPane({
       notice={
         <>
           {offers.hasFailed && (
-            <p className="ps-10 pt-3 text-ui-sm text-fg-muted">
+            <p role="status" className="ps-10 pt-3 text-ui-sm text-fg-muted">
               Shared skills could not be refreshed. Retrying automatically.
             </p>
           )}
