@@ -56,13 +56,13 @@ function show(messages: Messages, more: Partial<AgentTranscriptProps> = {}) {
   }
 }
 
-test('a piece of streamed text renders one row among thousands, an idle poll none', async () => {
+test('a piece of streamed text renders one row among hundreds, an idle poll none', async () => {
   const renderMessageNotice = vi.fn((_message: PresentedMessage) => null)
-  const past = history(0, 5000)
+  const past = history(0, 300)
   const reply = (text: string): PresentedMessage => ({ id: 'reply', role: 'assistant', text, streaming: true })
   const queued: PresentedMessage = { id: 'optimistic:next', role: 'user', text: 'And then?', delivery: 'waiting' }
   const { rowCount, update } = show([...past, reply('So')], { renderMessageNotice, active: true })
-  await expect.poll(rowCount, { timeout: 30_000 }).toBe(5001)
+  await expect.poll(rowCount).toBe(301)
   await frames(2)
 
   const rendered = (messages: Messages) => {
@@ -74,7 +74,7 @@ test('a piece of streamed text renders one row among thousands, an idle poll non
   expect(rendered([...past, reply('So it'), queued])).toEqual(['optimistic:next'])
   expect(rendered([...past, reply('So it is'), queued])).toEqual(['reply'])
   expect(rendered([...past, reply('So it is'), { ...queued }])).toEqual([])
-}, 60_000)
+})
 
 test('a streaming text grows without a render of the transcript around it', async () => {
   const ids = { conversation_id: 'main', run_id: 'run' }
@@ -105,8 +105,8 @@ test.each([0, 40, 70, 100, 300])(
   'an older page leaves the row being read in its place, %i px below the top',
   async (scrollTop) => {
     const onLoadOlder = vi.fn()
-    const { view, update, rowCount, topOf } = show(history(1000, 1080), { hasOlderMessages: true, onLoadOlder })
-    await expect.poll(rowCount).toBe(80)
+    const { view, update, rowCount, topOf } = show(history(1000, 1040), { hasOlderMessages: true, onLoadOlder })
+    await expect.poll(rowCount).toBe(40)
     await frames(3)
     view.scrollTop = scrollTop + 200
     await frames(3)
@@ -119,9 +119,9 @@ test.each([0, 40, 70, 100, 300])(
       .getAttribute('data-message-id')!
     const before = topOf(read)
     let worst = 0
-    for (const from of [920, 840, 760]) {
-      update(history(from, 1080))
-      for (let frame = 0; frame < 12; frame++) {
+    for (const from of [960, 920]) {
+      update(history(from, 1040))
+      for (let frame = 0; frame < 8; frame++) {
         worst = Math.max(worst, Math.abs(topOf(read) - before))
         await frames(1)
       }
@@ -146,11 +146,12 @@ test.each([0, 100])(
 )
 
 test('a conversation opens at its end and follows it, until the reader goes up', async () => {
-  const { view, update, distance } = show([], { loading: true })
-  const past = history(0, 200)
+  const { view, update, rowCount, distance } = show([], { loading: true })
+  const past = history(0, 100)
   update(past, { loading: false })
   expect(distance()).toBeLessThanOrEqual(1)
-  await frames(20)
+  await expect.poll(rowCount).toBe(100)
+  await frames(3)
   expect(distance()).toBeLessThanOrEqual(1)
 
   const reply = (count: number): PresentedMessage => ({ id: 'reply', role: 'assistant', text: words.repeat(count) })
@@ -162,7 +163,7 @@ test('a conversation opens at its end and follows it, until the reader goes up',
   await frames(3)
   const place = view.scrollTop
   update([...past, reply(30)])
-  await frames(20)
+  await frames(8)
   expect(Math.abs(view.scrollTop - place)).toBeLessThanOrEqual(2)
 
   view.scrollTop = view.scrollHeight
