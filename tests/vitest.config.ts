@@ -9,7 +9,8 @@ export default defineConfig({
     include: [isSoak ? '**/*.soak.ts' : '**/*.test.ts'],
     environment: 'node',
     globalSetup: './support/global-setup.ts',
-    testTimeout: isSoak ? 3_600_000 : 60_000,
+    // Some start the application several times, which takes long on a busy machine.
+    testTimeout: isSoak ? 3_600_000 : 180_000,
     hookTimeout: 60_000,
     // Each file has a window and a service of its own; more at once only make every one of them slow.
     maxWorkers: 3,

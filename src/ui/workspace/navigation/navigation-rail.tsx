@@ -85,7 +85,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         <AccountMenu />
         <span className="flex-1" />
         {update && <update.UpdateButton beforeRestart={workspace.flushDraft} />}
-          <StoreButton />
+        <StoreButton />
       </footer>
     </nav>
   )
