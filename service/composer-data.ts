@@ -63,8 +63,15 @@ export function addComposerDataRoutes(api: Api, service: Service): void {
 
   api.get(`${orletPath}/debug`, (c) => {
     const { conversation_id } = readQuery(c, { conversation_id: text })
-    const conversation = conversationOf(agentOf(service, c), conversation_id)
-    return json({ conversation_id: conversation.id, runs: [...conversation.runs.values()].slice(-20) })
+    const agent = agentOf(service, c)
+    const generatedAt = new Date().toISOString()
+    const runs = [...conversationOf(agent, conversation_id).runs.values()].slice(-3)
+    return json({
+      generated_at: generatedAt,
+      events: runs.map(({ run_id, status }) => ({ type: 'run_ended', run_id, status, occurred_at: generatedAt })),
+      session: { model: agent.model.label, diagnostics: { contextUsedTokens: 48_200, contextWindowTokens: 200_000 } },
+      runtime: { observed_state: 'running', native_ready: agent.gateway === 'ready' },
+    })
   })
 
   api.get('/api/v1/agent_web_previews', (c) => {

@@ -43,7 +43,7 @@ export function conversationRecord(
           id: conversation.id,
           title: conversation.title,
           parent_conversation_id: conversation.parentId,
-          execution: null,
+          execution: conversation.details?.execution ?? null,
         }
       : null,
     device_activities: [],

@@ -7,6 +7,7 @@ import { addAgentCreationRoutes } from './agent-creation.ts'
 import { addAgentRoutes } from './agents.ts'
 import { addAttachmentRoutes } from './attachments.ts'
 import { addComposerDataRoutes } from './composer-data.ts'
+import { addComputeRoutes } from './compute.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
 import { addComputerRoutes, type Computers } from './computers.ts'
 import { addDeviceRoutes } from './devices.ts'
@@ -35,11 +36,13 @@ import { addAuthorizationPage } from './authorization-page.ts'
 import { addControlRoutes } from './control.ts'
 import { publishSnapshot } from './conversation-record.ts'
 import { addConversationRoutes } from './conversations.ts'
+import { createLocalThreads } from './demo/local-threads.ts'
 import { createDemoWorkspace, type DemoOptions } from './demo/workspace.ts'
 import { createFaults, type Faults, type RequestFault } from './faults.ts'
 import { type Api, type Env, json, Refusal } from './http.ts'
 import { addInputRoutes } from './inputs.ts'
 import { addMeRoutes } from './me.ts'
+import { createPersonalComputer, type PersonalComputer } from './personal-computer.ts'
 import { createRequests, type Requests } from './requests.ts'
 import { addRequestRoutes } from './request-routes.ts'
 import { createRequestLog, type LoggedRequest, type RequestLog, withoutSecrets } from './request-log.ts'
@@ -62,6 +65,7 @@ export interface StandInService {
   readonly faults: Faults
   readonly log: RequestLog
   readonly requests: Requests
+  readonly computer: PersonalComputer
   readonly state: Workspace
   readonly computers: Computers
   /** Sends an event to everybody who follows the conversation, for scripted streams. */
@@ -79,6 +83,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
   const pace = { deltaMs: 28, work: 1, ...options.pace }
   const runs = createRuns(streams, faults, pace)
   const requests = createRequests()
+  const computer = createPersonalComputer(faults, createLocalThreads())
   const workspace = createDemoWorkspace(options)
   const service: Service = {
     workspace,
@@ -93,6 +98,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
       publishSnapshot: (agent, conversation) => publishSnapshot(service, agent, conversation),
       work: pace.work,
     }),
+    computer,
     historyPageSize: options.historyPageSize ?? 80,
     accepted: new Map(),
     authorizations: new Map(),
@@ -127,7 +133,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     outgoing?.once('close', () => (entry.closed = !outgoing.writableFinished))
 
     if (faults.current.unreachable) return cut(c.env)
-    const fault = faults.take(method, path)
+    const fault = faults.take(method, path, entry.body)
     if (fault?.do === 'cut-before') return cut(c.env)
     if (fault?.do === 'slow') await wait(fault.ms ?? 3000)
     if (fault?.do === 'hold') await faults.changed()
@@ -139,6 +145,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
       return refusalOf(fault)
     }
     await next()
+    if (fault?.do === 'late') await wait(fault.ms ?? 3000)
     if (fault?.do === 'cut-after' || faults.current.unreachable) {
       c.res = cut(c.env)
       return
@@ -173,6 +180,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addControlRoutes,
     addAttachmentRoutes,
     addComposerDataRoutes,
+    addComputeRoutes,
     addComputerSettingsRoutes,
     addDeviceRoutes,
     addDocumentRoutes,
@@ -205,6 +213,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     faults,
     log,
     requests,
+    computer,
     state: workspace,
     computers,
     publish(agentId, conversationId, kind, data) {
@@ -224,6 +233,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
         async close() {
           runs.dispose()
           requests.dispose()
+          computer.dispose()
           service.machine.dispose()
           const isClosed = new Promise((resolve) => server.close(resolve))
           server.closeAllConnections()

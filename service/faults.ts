@@ -3,12 +3,14 @@ import { z } from 'zod'
 const requestFault = z.strictObject({
   /** Method and a piece of the path, such as `POST /inputs`. */
   on: z.string().regex(/^(?:GET|POST|PUT|PATCH|DELETE|\*) \S+$/),
+  /** Only requests whose body asks for this action, such as `turns.start`. */
+  action: z.string().optional(),
   /**
    * `cut-before`: the line is cut and nothing happens. `cut-after`: the request is carried out, its answer is lost.
-   * `answer`: refused with `status`, `code` and `error`. `redirect`: sent to `location`. `slow`: answered after `ms`.
-   * `hold`: answered once the faults have changed.
+   * `answer`: refused with `status`, `code` and `error`. `redirect`: sent to `location`. `slow`: carried out after `ms`.
+   * `late`: carried out at once, and answered after `ms`. `hold`: carried out once the faults have changed.
    */
-  do: z.enum(['cut-before', 'cut-after', 'answer', 'redirect', 'slow', 'hold']),
+  do: z.enum(['cut-before', 'cut-after', 'answer', 'redirect', 'slow', 'late', 'hold']),
   /** How many requests it hits; absent for all. */
   times: z.number().int().positive().optional(),
   status: z.number().int().min(400).max(599).optional(),
@@ -32,6 +34,18 @@ const recordFault = z.strictObject({
   value: z.unknown().optional(),
 })
 
+const commandFault = z.strictObject({
+  /** Such as `turns.start`. */
+  action: z.string(),
+  /** `ignore`: the computer never claims it. `refuse`: it answers with `code` and `error`. */
+  do: z.enum(['ignore', 'expire', 'doubt', 'refuse', 'wait']),
+  times: z.number().int().positive().optional(),
+  code: z.string().optional(),
+  error: z.string().optional(),
+  /** How long it waits. */
+  ms: z.number().nonnegative().optional(),
+})
+
 export const faultSettings = z.strictObject({
   /** Replaces the whole list. */
   requests: z.array(requestFault),
@@ -45,11 +59,14 @@ export const faultSettings = z.strictObject({
   streams: z.enum(['live', 'silent', 'split']),
   /** Cuts every open stream once, after so many more pieces of a reply. */
   cutStreamsAfter: z.number().int().positive().nullable(),
+  /** What comes of the commands to a person's computer; all others are carried out. Replaces the whole list. */
+  commands: z.array(commandFault),
   /** What the next sign-ins meet, whatever the person chooses. */
   signIn: z.enum(['ask', 'approve', 'deny', 'expire']),
 })
 
 export type RequestFault = z.infer<typeof requestFault>
+export type CommandFault = z.infer<typeof commandFault>
 export type RecordFault = z.infer<typeof recordFault>
 export type FaultSettings = z.infer<typeof faultSettings>
 
@@ -58,7 +75,9 @@ export interface Faults {
   set(changes: Partial<FaultSettings>): void
   clear(): void
   /** The fault that this request meets, used up once. */
-  take(method: string, path: string): RequestFault | undefined
+  take(method: string, path: string, body?: string): RequestFault | undefined
+  /** What comes of this command, used up once. */
+  takeCommand(action: string): CommandFault | undefined
   /** Whether records of this request, or events of this kind, change. */
   changes(method: string, path: string): boolean
   /** The record with the changes that apply to it. */
@@ -75,6 +94,7 @@ const none: FaultSettings = {
   holdInputsMs: 0,
   streams: 'live',
   cutStreamsAfter: null,
+  commands: [],
   signIn: 'ask',
 }
 
@@ -110,10 +130,17 @@ export function createFaults(): Faults {
     },
     set: (changes) => change({ ...current, ...structuredClone(changes) }),
     clear: () => change(structuredClone(none)),
-    take(method, path) {
-      const fault = current.requests.find((one) => hits(one, method, path))
+    take(method, path, body) {
+      const asksFor = (action?: string) => action === undefined || body?.includes(`"action":"${action}"`)
+      const fault = current.requests.find((one) => hits(one, method, path) && asksFor(one.action))
       if (fault?.times !== undefined && --fault.times === 0)
         current.requests = current.requests.filter((other) => other !== fault)
+      return fault
+    },
+    takeCommand(action) {
+      const fault = current.commands.find((one) => one.action === action)
+      if (fault?.times !== undefined && --fault.times === 0)
+        current.commands = current.commands.filter((other) => other !== fault)
       return fault
     },
     changes: (method, path) => current.records.some((fault) => hits(fault, method, path)),

@@ -14,10 +14,18 @@ interface RelayMessage {
   reply_count: number
 }
 
+interface Channel {
+  readonly id: string
+  readonly name: string
+  topic: string | null
+  is_archived: boolean
+}
+
 interface Relay {
+  readonly channels: Channel[]
   /** By channel name, conversation id, or the id of the message that was answered. */
   readonly messages: Map<string, RelayMessage[]>
-  readonly operations: Map<string, { id: string; state: string }>
+  readonly operations: Map<string, { id: string; state: string; result?: object }>
 }
 
 const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
@@ -40,6 +48,10 @@ const message = (
 })
 
 const createRelay = (): Relay => ({
+  channels: [
+    { id: 'channel_releases', name: 'releases', topic: 'What goes out, and when', is_archived: false },
+    { id: 'channel_old', name: 'winter-timetable', topic: null, is_archived: true },
+  ],
   messages: new Map([
     [
       'releases',
@@ -74,7 +86,7 @@ export function addRelayRoutes(api: Api, service: Service): void {
       before: optionalText,
     })
     const agent = agentOf(service, c)
-    const { messages } = relayOf(agent)
+    const { messages, channels } = relayOf(agent)
     const { view, target = '' } = query
     const listed = messages.get(target) ?? []
     const name = view === 'channel' ? 'message.post' : view === 'thread' ? 'message.reply' : 'quillmar.dm.send'
@@ -102,14 +114,17 @@ export function addRelayRoutes(api: Api, service: Service): void {
         ],
       }),
       ...(view === 'channels' && {
-        channels: [
-          { id: 'channel_releases', name: 'releases', topic: 'What goes out, and when', is_archived: false },
-          { id: 'channel_old', name: 'winter-timetable', topic: null, is_archived: true },
-        ],
+        channels,
+        management_actions: [{ name: 'channel.create', arguments: {} }],
       }),
       ...(view === 'conversations' && {
+        management_actions: [{ name: 'message.dm.send_group', arguments: {} }],
         conversations: [
           {
+            management_actions: ['quillmar.dm.add_participant', 'quillmar.dm.leave'].map((command) => ({
+              name: command,
+              arguments: { conversation_id: 'dm_booking' },
+            })),
             id: 'dm_booking',
             name: null,
             participants: ['v2-agent', 'booking-fix', 'ada'],
@@ -120,10 +135,13 @@ export function addRelayRoutes(api: Api, service: Service): void {
       }),
       ...(['channel', 'thread', 'dm'].includes(view) && { messages: listed, message_target: { name, target } }),
       ...(view === 'channel' && {
+        management_actions: ['channel.set_topic', 'channel.invite', 'channel.leave', 'channel.archive'].map(
+          (command) => ({ name: command, arguments: { channel: target } }),
+        ),
         channel: {
           name: target,
-          topic: 'What goes out, and when',
-          is_archived: false,
+          topic: channels.find((channel) => channel.name === target)?.topic,
+          is_archived: channels.find((channel) => channel.name === target)?.is_archived ?? false,
           member_count: 3,
           members: ['v2-agent', 'booking-fix', 'ada'],
         },
@@ -141,9 +159,27 @@ export function addRelayRoutes(api: Api, service: Service): void {
       arguments: z.record(text, z.unknown()),
     })
     const agent = agentOf(service, c)
-    const { messages, operations } = relayOf(agent)
+    const { messages, operations, channels } = relayOf(agent)
     const earlier = operations.get(body.key)
     if (earlier) return json({ operation: earlier })
+    const isCommand = /^(?:channel|agent)\.|^quillmar\.dm\.(?:add|leave)|send_group$/.test(body.name)
+    if (isCommand) {
+      const { channel: name, topic = null, source_operation_id: source } = body.arguments
+      const channel = channels.find((one) => one.name === name)
+      if (body.name === 'channel.create')
+        channels.push({
+          id: newId('channel'),
+          name: String(body.arguments.name),
+          topic: topic as string | null,
+          is_archived: false,
+        })
+      if (channel && body.name === 'channel.set_topic') channel.topic = topic as string | null
+      if (channel && body.name === 'channel.archive') channel.is_archived = true
+      if (body.name === 'agent.rename') service.computer.renameParticipant(String(source), String(body.arguments.name))
+      const operation = { id: newId('agent_relay_operation'), state: 'completed' }
+      operations.set(body.key, operation)
+      return json({ operation })
+    }
     const { text: written, mode: _, ...rest } = body.arguments
     const [to] = Object.values(rest)
     if (typeof written !== 'string' || typeof to !== 'string') throw new Refusal(422, 'The message is malformed.')

@@ -1,4 +1,5 @@
 import type { Faults } from './faults.ts'
+import type { PersonalComputer } from './personal-computer.ts'
 import { type Call, Refusal } from './http.ts'
 import type { RequestLog } from './request-log.ts'
 import type { Requests } from './requests.ts'
@@ -41,6 +42,7 @@ export interface Service {
   readonly runs: Runs
   readonly requests: Requests
   readonly machine: WorkflowMachine
+  readonly computer: PersonalComputer
   readonly historyPageSize: number
   /** Inputs by agent and idempotency key. */
   readonly accepted: Map<string, AcceptedInput>

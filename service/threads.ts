@@ -2,7 +2,11 @@ import { type Api, json, optionalText, orletPath, pageOf, readQuery, text } from
 import { agentOf, conversationOf, type Service } from './service.ts'
 import { type Agent, type Conversation, isActive, mainConversationId } from './workspace.ts'
 
-const pageSize = 50
+const pageSize = 1000
+
+const groups: readonly Conversation['group'][] = ['needs', 'failed', 'working', 'queued', 'waiting', 'done']
+const groupOf = ({ active, group }: Conversation) => (isActive(active) ? 'working' : group)
+const placeOf = (conversation: Conversation) => groups.indexOf(groupOf(conversation))
 
 /** Conversations that an agent holds beside its main one. */
 export function addThreadRoutes(api: Api, service: Service): void {
@@ -10,14 +14,14 @@ export function addThreadRoutes(api: Api, service: Service): void {
     id: conversation.id,
     title: conversation.title,
     is_main: conversation.id === mainConversationId,
-    kind: conversation.about?.kind ?? 'conversation',
-    group: isActive(conversation.active) ? 'working' : conversation.group,
-    older: false,
-    snoozed_until: null,
+    kind: conversation.details?.kind ?? 'subagent',
+    group: groupOf(conversation),
+    older: conversation.details?.older ?? false,
+    snoozed_until: conversation.details?.snoozedUntil ?? null,
     updated_at: conversation.updatedAt,
     has_active_run: isActive(conversation.active),
-    attention: conversation.about?.attention ?? null,
-    execution: conversation.about?.execution ?? null,
+    attention: conversation.details?.attention ? { text: conversation.details.attention } : null,
+    execution: conversation.details?.execution ?? null,
     parent_conversation_id: conversation.parentId,
     parent_conversation_title: conversation.parentId && (agent.conversations.get(conversation.parentId)?.title ?? null),
   })
@@ -25,7 +29,7 @@ export function addThreadRoutes(api: Api, service: Service): void {
   const threadsOf = (agent: Agent, parentId?: string) =>
     [...agent.conversations.values()]
       .filter((one) => one.parentId !== null && (parentId === undefined || one.parentId === parentId))
-      .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+      .toSorted((a, b) => placeOf(a) - placeOf(b) || b.updatedAt.localeCompare(a.updatedAt))
 
   api.get(`${orletPath}/threads`, (c) => {
     const query = readQuery(c, {
@@ -38,6 +42,7 @@ export function addThreadRoutes(api: Api, service: Service): void {
     const selected = conversationOf(agent, query.conversation_id)
     const { items, next } = pageOf(query.archived ? [] : threadsOf(agent), query.cursor, pageSize)
     return json({
+      ...service.computer.page(agent.id, { cursor: query.local_cursor, isArchived: query.archived === 'only' }),
       threads: items.map((one) => threadRecord(agent, one)),
       selected_thread: threadRecord(agent, selected),
       main_thread_id: mainConversationId,
@@ -49,7 +54,11 @@ export function addThreadRoutes(api: Api, service: Service): void {
     const query = readQuery(c, { conversation_id: text, cursor: optionalText })
     const agent = agentOf(service, c)
     const parent = conversationOf(agent, query.conversation_id)
-    const { items, next } = pageOf(threadsOf(agent, parent.id), query.cursor, pageSize)
+    const { items, next } = pageOf(
+      threadsOf(agent, parent.id).filter(({ details }) => details?.kind !== 'thread'),
+      query.cursor,
+      pageSize,
+    )
     return json({
       judging: false,
       next_cursor: next,

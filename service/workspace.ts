@@ -34,6 +34,16 @@ export interface HeldInput {
   readonly run: Run
 }
 
+/** What the list of threads says about a thread, beside its name and its time. */
+export interface ThreadDetails {
+  /** By default an agent's helper. */
+  readonly kind?: 'thread' | 'subagent'
+  readonly execution?: Readonly<Record<string, unknown>>
+  readonly attention?: string
+  readonly older?: boolean
+  readonly snoozedUntil?: string
+}
+
 export interface Conversation {
   id: string
   title: string
@@ -48,12 +58,7 @@ export interface Conversation {
   updatedAt: string
   /** Where a thread stands; the main conversation has no such place. */
   group: 'needs' | 'failed' | 'working' | 'queued' | 'waiting' | 'done' | null
-  /** What else the list of threads says of it. */
-  about?: {
-    readonly kind?: 'subagent'
-    readonly attention?: { readonly text: string }
-    readonly execution?: { readonly kind: string; readonly repository_name?: string; readonly branch?: string }
-  }
+  details?: ThreadDetails
   /** Moves with every change, so that pollers see that something is new. */
   revision: number
 }

@@ -170,11 +170,15 @@ export function createDemoAgents(pictures: Pictures): Agent[] {
   return sketches().map(({ lines, endedMinutesAgo = 0, isRunning = false, ...sketch }) => {
     const id = sketch.id ?? `agent_${sketch.name.toLowerCase().replaceAll(' ', '_')}`
     const main = lines && writeConversation(id, 'main', sketch.name, lines, { endedMinutesAgo, pictures, isRunning })
-    const threads = id === 'agent_juniper' ? juniperThreads : []
+    const threads = id === 'agent_juniper' ? juniperThreads() : []
     const conversations = new Map(main && [[main.id, main]])
     for (const [index, thread] of threads.entries()) {
-      const options = { endedMinutesAgo: 3 + index * 4, pictures, parentId: 'main', isRunning: thread.isRunning }
-      conversations.set(thread.id, writeConversation(id, thread.id, thread.title, thread.lines, options))
+      const { endedMinutesAgo: minutes = 3 + index * 4, isRunning: runs, group, details } = thread
+      const options = { endedMinutesAgo: minutes, pictures, parentId: 'main', isRunning: runs }
+      const conversation = writeConversation(id, thread.id, thread.title, thread.lines, options)
+      if (group) conversation.group = group
+      if (details) conversation.details = details
+      conversations.set(thread.id, conversation)
     }
     return createAgent({ ...sketch, id, conversations })
   })

@@ -1,4 +1,4 @@
-import type { Agent } from '../workspace.ts'
+import { type Agent, type Conversation, createConversation } from '../workspace.ts'
 import { asks, createAgent, did, type Line, type Pictures, says, tool, writeConversation } from './build.ts'
 import { codeReply, plainReplies, tableReply } from './reply-texts.ts'
 
@@ -34,4 +34,16 @@ export function createManyLines(count: number): Line[] {
       after: 0,
     })
   })
+}
+
+export function createManyThreads(count: number): Conversation[] {
+  return Array.from({ length: count }, (_, index) => ({
+    ...createConversation(
+      `thread_bulk_${index}`,
+      `${duties[index % 10]} for ${towns[Math.floor(index / 10) % 10]}`,
+      'main',
+    ),
+    updatedAt: new Date(Date.now() - (index + 60) * 60_000).toISOString(),
+    details: { kind: 'thread', ...(index % 7 === 0 && { attention: 'The harbour has not answered yet' }) },
+  }))
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import type { Conversation, ThreadDetails } from '../workspace.ts'
 import { asks, did, type Line, says, tool } from './build.ts'
 import { codeReply, diagramReply, longReply } from './reply-texts.ts'
 
@@ -75,7 +76,42 @@ export const juniperLines = (): Line[] => [
   says(codeReply, { after: 6 }),
 ]
 
-export const juniperThreads: readonly { id: string; title: string; isRunning: boolean; lines: readonly Line[] }[] = [
+interface ThreadSketch {
+  readonly id: string
+  readonly title: string
+  readonly isRunning: boolean
+  readonly lines: readonly Line[]
+  readonly endedMinutesAgo?: number
+  readonly group?: Conversation['group']
+  readonly details?: ThreadDetails
+}
+
+const sandbox = (repository: string, more = {}) => ({
+  kind: 'sandbox',
+  repository_name: `tern/${repository}`,
+  harness: 'claude',
+  ...more,
+})
+
+const plainThread = (
+  id: string,
+  title: string,
+  group: Conversation['group'],
+  endedMinutesAgo: number,
+  details: ThreadDetails = {},
+): ThreadSketch => ({
+  id: `thread_${id}`,
+  title,
+  isRunning: false,
+  lines: [asks(`${title}, please.`), says('Here is what I found.')],
+  endedMinutesAgo,
+  group,
+  details: { kind: 'thread', ...details },
+})
+
+const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+
+export const juniperThreads = (): readonly ThreadSketch[] => [
   {
     id: 'thread_time_checkout',
     title: 'Time the checkout on 4G',
@@ -89,6 +125,7 @@ export const juniperThreads: readonly { id: string; title: string; isRunning: bo
     id: 'thread_season_calls',
     title: 'Find other season calls',
     isRunning: true,
+    details: { execution: sandbox('booking', { branch: 'season-calls', model_label: 'Sonnet 4.5' }) },
     lines: [
       asks('Find every place that asks for a whole season.'),
       did(tool('Run command', { detail: 'grep -rn "season.start" src', status: 'running' })),
@@ -100,4 +137,22 @@ export const juniperThreads: readonly { id: string; title: string; isRunning: bo
     isRunning: false,
     lines: [asks('How many bookings stopped at the fare step since Tuesday?'), says('212, worth about €14,300.')],
   },
+  plainThread('release_window', 'Pick the release window', 'needs', 14, {
+    attention: 'Tonight at 23:00, or Monday at 06:00?',
+  }),
+  plainThread('price_cache', 'Warm the price cache', 'failed', 70, {
+    attention: 'The staging database refused the password',
+    execution: {
+      kind: 'device_folder',
+      device_id: 'device_registration_ada_studio',
+      device_name: 'ada-studio',
+      path: '/home/ada/work/price-cache',
+    },
+  }),
+  plainThread('error_logs', 'Read 90 days of error logs', 'waiting', 26),
+  plainThread('picker_test', 'Write the fare picker test', 'done', 44, { execution: sandbox('booking') }),
+  plainThread('old_fares', 'Compare last summer’s fares', 'done', 30_000, { older: true }),
+  plainThread('old_icons', 'Replace the harbour icons', 'done', 40_000, { older: true }),
+  plainThread('licence', 'Renew the map licence', 'done', 300, { snoozedUntil: inDays(1) }),
+  plainThread('autumn', 'Plan the autumn sale', 'done', 400, { snoozedUntil: inDays(12) }),
 ]

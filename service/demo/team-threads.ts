@@ -1,11 +1,11 @@
-import type { Agent, Conversation } from '../workspace.ts'
+import type { Agent, Conversation, ThreadDetails } from '../workspace.ts'
 import { asks, type Pictures, says, writeConversation } from './build.ts'
 
 interface ThreadSketch {
   readonly id: string
   readonly title: string
   readonly group: NonNullable<Conversation['group']>
-  readonly about?: Conversation['about']
+  readonly details?: ThreadDetails
   readonly parentId?: string
   readonly isRunning?: boolean
 }
@@ -16,7 +16,7 @@ const sketches: Readonly<Record<string, readonly ThreadSketch[]>> = {
       id: 'thread_checkout_fix',
       title: 'Ship the checkout fix',
       group: 'waiting',
-      about: { execution: { kind: 'sandbox', repository_name: 'tern/booking', branch: 'one-sailing' } },
+      details: { kind: 'thread', execution: { kind: 'sandbox', repository_name: 'tern/booking', branch: 'one-sailing' } },
     },
     { id: 'thread_phone_tests', title: 'Run the phone tests', group: 'working', parentId: 'thread_checkout_fix' },
     {
@@ -24,11 +24,11 @@ const sketches: Readonly<Record<string, readonly ThreadSketch[]>> = {
       title: 'Phone test runner',
       group: 'working',
       parentId: 'thread_phone_tests',
-      about: { kind: 'subagent' },
+      details: { kind: 'subagent' },
     },
   ],
   agent_ledger: [
-    { id: 'thread_may', title: 'Close May', group: 'needs', about: { attention: { text: 'Which rate applies?' } } },
+    { id: 'thread_may', title: 'Close May', group: 'needs', details: { kind: 'thread', attention: 'Which rate applies?' } },
     { id: 'thread_bank', title: 'Match refunds to bank lines', group: 'done', parentId: 'thread_may' },
     { id: 'thread_tax', title: 'Prepare the tax report', group: 'queued' },
   ],
@@ -43,12 +43,12 @@ const sketches: Readonly<Record<string, readonly ThreadSketch[]>> = {
 }
 
 function addThread(agent: Agent, sketch: ThreadSketch, index: number, pictures: Pictures): void {
-  const { id, title, group, about, parentId = 'main', isRunning = group === 'working' } = sketch
+  const { id, title, group, details = { kind: 'thread' }, parentId = 'main', isRunning = group === 'working' } = sketch
   const lines = [asks(title), says(isRunning ? 'On it.' : 'That is where it stands.')]
   const options = { endedMinutesAgo: 4 + index * 7, pictures, parentId, isRunning }
   const thread = writeConversation(agent.id, id, title, lines, options)
   thread.group = group
-  if (about) thread.about = about
+  thread.details = details
   agent.conversations.set(id, thread)
 }
 

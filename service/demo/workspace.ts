@@ -8,7 +8,7 @@ import {
   type Workspace,
 } from '../workspace.ts'
 import { createAgent, writeConversation } from './build.ts'
-import { createManyAgents, createManyLines } from './bulk.ts'
+import { createManyAgents, createManyLines, createManyThreads } from './bulk.ts'
 import { createDemoAgents } from './agents.ts'
 import { createDemoDocuments } from './documents.ts'
 import { addDemoWorkflows } from './workflows/index.ts'
@@ -23,6 +23,8 @@ export interface DemoOptions {
   readonly threads?: number
   /** So many messages in the first agent's main conversation. */
   readonly messages?: number
+  /** So many threads of the first agent. */
+  readonly threads?: number
   /** A workspace where nobody has made an agent yet. */
   readonly empty?: boolean
 }
@@ -101,6 +103,8 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
         pictures: images,
       }),
     )
+  if (first && options.threads !== undefined)
+    for (const thread of createManyThreads(options.threads)) first.conversations.set(thread.id, thread)
   const studio = createAgent({
     name: 'Paper Lantern',
     role: 'Keeps the studio’s books and its promises',
