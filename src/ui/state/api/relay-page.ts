@@ -1,4 +1,17 @@
-import { filledText, flag, listOf, number, oneOf, or, orEmpty, orFalse, recordOf, text } from '#shared/readers.ts'
+import type { JsonObject } from '#shared/checks.ts'
+import {
+  filledText,
+  flag,
+  listOf,
+  number,
+  object,
+  oneOf,
+  or,
+  orEmpty,
+  orFalse,
+  recordOf,
+  text,
+} from '#shared/readers.ts'
 
 export const relayViews = ['agents', 'channels', 'conversations', 'channel', 'thread', 'dm'] as const
 export type RelayView = (typeof relayViews)[number]
@@ -29,6 +42,8 @@ export interface RelayConversation {
   readonly participants: readonly string[]
   readonly last_message?: { readonly text: string }
   readonly message_count: number
+  /** What the person may do there. */
+  readonly management_actions?: readonly JsonObject[]
 }
 
 export interface RelayAttachment {
@@ -73,6 +88,7 @@ export interface RelayPage {
     readonly members: readonly string[]
   }
   readonly message_target?: RelayTarget
+  readonly management_actions?: readonly JsonObject[]
   readonly channel_steering_available?: boolean
   readonly cursor?: string
   readonly after?: string
@@ -120,7 +136,11 @@ export const relayPage = recordOf<RelayPage>(
     conversations: listOf(
       recordOf<RelayConversation>(
         { id: filledText, participants: orEmpty(text), message_count: or(number, 0) },
-        { name: text, last_message: recordOf<{ readonly text: string }>({ text }, {}) },
+        {
+          name: text,
+          last_message: recordOf<{ readonly text: string }>({ text }, {}),
+          management_actions: listOf(object),
+        },
       ),
     ),
     messages: listOf(message),
@@ -130,6 +150,7 @@ export const relayPage = recordOf<RelayPage>(
       { topic: text },
     ),
     message_target: (value) => filledText(value) ?? target(value),
+    management_actions: listOf(object),
     channel_steering_available: flag,
     cursor: text,
     after: text,

@@ -1,14 +1,20 @@
 import type { JsonObject } from '#shared/checks.ts'
 import { object, recordOf } from '#shared/readers.ts'
+import {
+  type LocalThreadDetail,
+  localThreadDetail,
+  type TaskResultsPage,
+  taskResultsPage,
+} from '../local-thread-records.ts'
 import { operationAnswer } from '../record-readers.ts'
 import type { AgentCall, ApiRequest, Call, PageCall } from '../request.ts'
 
 const base = '/agents/{agentId}/orlet/local_threads'
 
-const threadAnswer = recordOf<{ readonly thread: JsonObject }>({ thread: object }, {})
+const threadAnswer = recordOf<{ readonly thread: LocalThreadDetail }>({ thread: localThreadDetail }, {})
 const policyAnswer = recordOf<{ readonly policy: JsonObject }>({ policy: object }, {})
 const decisionAnswer = recordOf<{ readonly policy?: JsonObject }>({}, { policy: object })
-const taskAnswer = recordOf<{ readonly task: JsonObject }>({ task: object }, {})
+const taskAnswer = recordOf<{ readonly task: TaskResultsPage }>({ task: taskResultsPage }, {})
 
 type Posted = Call & { readonly body: JsonObject }
 

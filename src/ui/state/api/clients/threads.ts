@@ -2,6 +2,7 @@ import type { JsonObject } from '#shared/checks.ts'
 import {
   anything,
   filledText,
+  flag,
   listOf,
   number,
   object,
@@ -14,8 +15,7 @@ import {
   text,
 } from '#shared/readers.ts'
 import { type ThreadExecution, threadExecution } from '../conversation-record.ts'
-import { listedRecord } from '../record-readers.ts'
-import type { ListedRecord } from '../records.ts'
+import { type ComputeChoices, computeChoices, type FolderListing, folderListing } from '../compute-records.ts'
 import {
   type AgentCall,
   type ApiRequest,
@@ -28,13 +28,33 @@ import {
 export interface AgentThread {
   readonly id: string
   readonly title?: string | null
+  /** `subagent`: a helper of the agent runs it. */
+  readonly kind?: string
+  /** Where it stands, such as `working`. */
+  readonly group?: string
+  readonly is_main?: boolean
+  readonly older?: boolean
+  readonly snoozed_until?: string | null
+  readonly updated_at?: string | null
+  readonly has_active_run?: boolean
+  /** What it needs of the person. */
+  readonly attention?: { readonly text: string } | null
   readonly parent_conversation_id?: string | null
+  readonly parent_conversation_title?: string | null
   readonly execution?: ThreadExecution | null
   readonly [member: string]: unknown
 }
 
 export interface LocalThread {
   readonly id: string
+  /** Its id in the coding agent. */
+  readonly native_thread_id: string
+  readonly device_id: string
+  readonly device_name: string
+  /** `codex` or `claude`. */
+  readonly provider: string
+  /** Where it is listed: `current`, `done` or `offline`. */
+  readonly section: string
   readonly title: string
   readonly full_title: string
   readonly status: string | null
@@ -43,6 +63,8 @@ export interface LocalThread {
   readonly can_archive: boolean
   readonly [member: string]: unknown
 }
+
+export type LocalActivity = Partial<Pick<LocalThread, 'status' | 'title' | 'section' | 'last_activity_at'>>
 
 export interface AgentThreadsPage {
   readonly threads: readonly AgentThread[]
@@ -53,7 +75,8 @@ export interface AgentThreadsPage {
   readonly local_next_cursor: string | null
   readonly local_scope_key: string | null
   readonly local_status_pending: boolean
-  readonly local_activities: JsonObject
+  /** What is newer than the rows, by thread. */
+  readonly local_activities: Readonly<Record<string, LocalActivity>>
   readonly local_archived_count: number
   readonly total_archived_count: number | null
 }
@@ -65,16 +88,32 @@ export interface CreatedThread {
   readonly first_input_requester_membership_id?: string | null
 }
 
-export type FolderListing = ListedRecord
-
 const agentThread = recordOf<AgentThread>(
   { id: filledText },
-  { title: text, parent_conversation_id: text, execution: threadExecution },
+  {
+    title: text,
+    kind: text,
+    group: text,
+    is_main: flag,
+    older: flag,
+    snoozed_until: text,
+    updated_at: text,
+    has_active_run: flag,
+    attention: recordOf<{ readonly text: string }>({ text: filledText }, {}),
+    parent_conversation_id: text,
+    parent_conversation_title: text,
+    execution: threadExecution,
+  },
 )
 
 const everyLocalThread = recordOf<LocalThread>(
   {
     id: filledText,
+    native_thread_id: or(text, ''),
+    device_id: or(text, ''),
+    device_name: or(text, ''),
+    provider: or(text, 'codex'),
+    section: or(text, 'current'),
     title: text,
     full_title: or(text, ''),
     status: orNull(text),
@@ -89,6 +128,20 @@ const localThread: Reader<LocalThread> = (value) => {
   return thread && { ...thread, full_title: thread.full_title || thread.title }
 }
 
+const localActivity = recordOf<LocalActivity>({}, { status: text, title: text, section: text, last_activity_at: text })
+
+const localActivities: Reader<AgentThreadsPage['local_activities']> = (value) => {
+  const activities: Record<string, LocalActivity> = {}
+  for (const [id, each] of Object.entries(object(value) ?? {})) {
+    const activity = localActivity(each)
+    if (!activity) continue
+    const { status, title, section, last_activity_at } = activity
+    const known = Object.entries({ status, title, section, last_activity_at }).filter(([, part]) => part !== undefined)
+    activities[id] = Object.fromEntries(known)
+  }
+  return activities
+}
+
 /** Services without local agents leave all of their members out. */
 const threadsPage = recordOf<AgentThreadsPage>(
   {
@@ -97,7 +150,7 @@ const threadsPage = recordOf<AgentThreadsPage>(
     local_next_cursor: orNull(text),
     local_scope_key: orNull(text),
     local_status_pending: orFalse,
-    local_activities: or(object, {}),
+    local_activities: localActivities,
     local_archived_count: or(number, 0),
     total_archived_count: orNull(number),
   },
@@ -113,8 +166,8 @@ const createdThread = recordOf<CreatedThread>(
   },
 )
 
-const computeAnswer = recordOf<{ readonly choices: JsonObject }>({ choices: object }, {})
-const listingAnswer = recordOf<{ readonly listing: FolderListing }>({ listing: listedRecord }, {})
+const computeAnswer = recordOf<{ readonly choices: ComputeChoices }>({ choices: computeChoices }, {})
+const listingAnswer = recordOf<{ readonly listing: FolderListing }>({ listing: folderListing }, {})
 
 type ThreadCall = AgentCall & { readonly threadId: string }
 type DeviceCall = OrganizationCall & { readonly deviceId: string }
