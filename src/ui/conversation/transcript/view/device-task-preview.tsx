@@ -1,3 +1,4 @@
+import { codingToolNames } from '#ui/base/common/coding-tools.ts'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
@@ -7,8 +8,6 @@ import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { DeviceActivity } from '#ui/state/conversation/types.ts'
 import { AgentMarkdown } from '../markdown/agent-markdown.tsx'
-
-const providers: Record<DeviceActivity['provider'], string> = { codex: 'Codex', mivet: 'Mivet', claude: 'Claude Code' }
 
 const statuses: Record<DeviceActivity['status'], { label: string; tone: 'strong' | 'success' | 'danger' | 'warning' }> =
   {
@@ -45,7 +44,7 @@ export function LocalDeviceTaskPreview({
             {device_name}
           </span>
           <Text size="sm" tone="muted" className="shrink-0">
-            {providers[provider]}
+            {codingToolNames[provider]}
           </Text>
           <Badge size="sm" tone={tone}>
             {isRunning && reconnecting ? 'Reconnecting…' : label}
@@ -59,7 +58,11 @@ export function LocalDeviceTaskPreview({
           followEnd
           fade="both"
           viewportClassName="h-auto max-h-72"
-          viewportProps={{ role: 'region', 'aria-label': `Local ${providers[provider]} output preview`, tabIndex: 0 }}
+          viewportProps={{
+            role: 'region',
+            'aria-label': `Local ${codingToolNames[provider]} output preview`,
+            tabIndex: 0,
+          }}
           contentClassName="px-4 pb-3"
         >
           <AgentMarkdown
