@@ -11,6 +11,10 @@ test('the page knows when its window is minimised, and asks for less until it is
   await call(application, 'signIn')
   const polls = () => service.log.find('/subagents').length
   await eventually(() => expect(polls()).toBeGreaterThan(0))
+  const reads = () => service.log.find('/local_threads/').length
+  await page.getByRole('button', { name: 'Toggle workspace for Juniper' }).click()
+  await page.getByRole('button', { name: /^Port the ticket printer/ }).click()
+  await page.getByText('12 mm is fine').waitFor()
   await page.evaluate(() => {
     const { quillmar } = globalThis as unknown as { quillmar: DesktopBridge }
     quillmar.onWindowVisibility((isVisible) => (document.documentElement.dataset.isVisible = String(isVisible)))
@@ -20,13 +24,16 @@ test('the page knows when its window is minimised, and asks for less until it is
   const window = await desktop.act('getactivewindow')
   await desktop.act('windowminimize', window)
   await eventually(async () => expect(await isVisible()).toBe('false'))
+  // What is under way may end.
+  await pause(1500)
   service.log.clear()
   await pause(8000)
-  expect(polls()).toBe(0)
+  expect([polls(), reads()]).toEqual([0, 0])
 
   await desktop.act('windowactivate', window)
   await eventually(async () => expect(await isVisible()).toBe('true'))
   await eventually(() => expect(polls()).toBeGreaterThan(0))
+  await eventually(() => expect(reads()).toBeGreaterThan(0))
 })
 
 test('a window that was maximised and restored is where it was', async () => {

@@ -3,15 +3,19 @@ import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { conversationContentOf } from './centre-view.ts'
 import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
 import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
 import { useEarlyLetters } from './command-menu/early-letters.ts'
+import { newThreadForm } from './conversation/new-thread-button.tsx'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
 import { toggleStore } from './store/close-store.ts'
+import { useMediaQuery } from './chrome/use-media-query.ts'
+import { openThreads } from './side-panel/open-threads.ts'
 import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
 import { workspaceScreens } from './screens.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -36,12 +40,19 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const menu = useCommandMenu(props.open)
   const initialQuery = useEarlyLetters(props.open, menu !== null, props.onOpenChange)
   const canCreate = useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))
-  const hasData = useShell((snapshot) => snapshot.data !== null)
-  const sidePanel = useSidePanel()
-  const panelState = useSidePanelView()
   const isReady = useShell(({ data }) => data !== null)
   const toggleMissionControl = () => workspace.setMissionControlOpen(!workspace.getShellSnapshot().missionControlOpen)
+  const hasConversation = useShell(
+    (snapshot) => snapshot.conversation !== null && conversationContentOf(snapshot) === 'conversation',
+  )
+  const sidePanel = useSidePanel()
+  const panelState = useSidePanelView()
+  // In a narrow window the panel covers the conversation and its button.
+  const isConversationHidden = useMediaQuery('(max-width: 999px)') && panelState?.open === true
   if (!menu) return null
+
+  const newThread = () =>
+    isConversationHidden && selectedAgent ? openThreads(sidePanel, selectedAgent.id, 'form') : newThreadForm.set(true)
 
   return (
     <menu.CommandMenu
@@ -60,7 +71,8 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
         toggleSidebar,
         ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
         openSettings,
-        ...(hasData && { toggleStore: () => toggleStore(workspace) }),
+        ...(isReady && { toggleStore: () => toggleStore(workspace) }),
+        ...(hasConversation && selectedAgent && { newThread }),
         ...(canCreate && { newOrlet: () => workspace.showCreation() }),
         ...(panelState && { showSideView: sidePanel.openView, closeSidePanel: sidePanel.close }),
       }}

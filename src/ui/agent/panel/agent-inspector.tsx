@@ -4,6 +4,7 @@ import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentPlaceholder } from '#ui/conversation/documents/document-placeholder.tsx'
 import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
+import { useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
 import { HeaderSlotProvider } from './header-actions.tsx'
 import { usePanelHost } from './panel-host.ts'
 import { AgentPanelTabs } from './panel-tabs.tsx'
@@ -27,7 +28,12 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
   const document = useSyncExternalStore(openDocuments.subscribe, () =>
     documentPlace === null ? undefined : openDocuments.getSnapshot().get(documentPlace),
   )
-  const state = panelTabsState(view, (each) => panelViews[each] !== undefined)
+  const hasProcesses = useShowComputerProcesses()
+  const state = panelTabsState(
+    view,
+    (each) => panelViews[each] !== undefined,
+    (each) => each === 'processes' && !hasProcesses,
+  )
   const View = state.view && panelViews[state.view]
   return (
     <>

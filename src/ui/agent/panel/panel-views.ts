@@ -17,6 +17,7 @@ function loaded(load: () => Promise<ComponentType>): ComponentType {
  * `usePanelHost`, and the panel gives it its frame.
  */
 export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType } = {
+  threads: loaded(async () => (await import('../threads/list/threads-view.tsx')).AgentThreads),
   automations: loaded(async () => (await import('../workflows/panel/automations-view.tsx')).AutomationsView),
   library: loaded(async () => (await import('../settings/library/library-view.tsx')).AgentLibrary),
   screen: loaded(async () => (await import('../computer/views/computer-panel.tsx')).AgentScreen),

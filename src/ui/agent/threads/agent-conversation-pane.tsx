@@ -7,6 +7,8 @@ import { AgentTranscript, type AgentTranscriptProps } from '#ui/conversation/tra
 import { integrationLogoUrl } from '#ui/conversation/integrations/logo-url.ts'
 import { withFailedReply } from '#ui/state/controller/failed-reply.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
+import { useDebugLines } from './debug/use-debug-lines.ts'
+import { useUiActions } from './guided-cursor/use-ui-actions.ts'
 import { useConversationRequests, useSharedOffers } from './use-requests.tsx'
 import { useWorkflowViews } from '../workflows/conversation-views.tsx'
 import { type ConversationSelection, createMessageImageFetchers } from './message-image-fetchers.ts'
@@ -54,7 +56,8 @@ export function AgentConversationPane({
   const readView = useMemo(() => createSteadyView(conversation.getSnapshot), [conversation])
   const view = useSyncExternalStore(conversation.subscribe, readView)
   const { run, model, thread, older_cursor } = view.conversation
-  const messages = useMemo(() => withFailedReply(run, view.messages), [run, view.messages])
+  const ownMessages = useMemo(() => withFailedReply(run, view.messages), [run, view.messages])
+  const messages = useDebugLines(ownMessages, api, { organizationId, agentId, conversationId })
   const images = useMemo(
     () => createMessageImageFetchers(api, queryClient, { organizationId, agentId, conversationId }),
     [api, queryClient, organizationId, agentId, conversationId],
@@ -71,6 +74,7 @@ export function AgentConversationPane({
     viewerId,
     membershipId,
   })
+  useUiActions(conversation, options.agent?.name ?? 'Agent')
   const offers = useSharedOffers(requests, messages, {
     onOpenLink: options.onOpenLink,
     libraryImages: images.libraryImages,

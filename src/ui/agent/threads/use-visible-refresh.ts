@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
+import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
 
 interface Refresh<T> {
   readonly load: () => Promise<T>
@@ -29,7 +30,7 @@ export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
     let isAwaited = false
     const run = async (isForced: boolean) => {
       const { refresh: current, data } = latest.current
-      if (isStopped || (!isForced && (document.visibilityState !== 'visible' || !current.needsRefresh(data)))) return
+      if (isStopped || (!isForced && (!isPageSeen() || !current.needsRefresh(data)))) return
       if (isLoading) {
         isAwaited ||= isForced
         return
@@ -51,11 +52,11 @@ export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
     const wake = () => void run(false)
     wake()
     const timer = setInterval(wake, latest.current.refresh.periodMs)
-    document.addEventListener('visibilitychange', wake)
+    const stopListening = onAttentionChange(wake)
     return () => {
       isStopped = true
       clearInterval(timer)
-      document.removeEventListener('visibilitychange', wake)
+      stopListening()
     }
   }, [])
   const [retry] = useState(() => () => check.current(true))

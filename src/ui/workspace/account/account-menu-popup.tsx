@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from 'react'
+import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import {
@@ -12,6 +13,7 @@ import {
 } from '#ui/base/kit/menu.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
+import { showComputerProcessesStore, useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { CheckForUpdatesItem } from './check-for-updates-item.tsx'
@@ -30,6 +32,7 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
   const me = useShell((snapshot) => snapshot.me)
   const preferences = useRow(data?.preferences, 'desktop')
   const openAppearance = useOpenSettings('appearance')
+  const hasProcesses = useShowComputerProcesses()
   const [isBusy, setIsBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
@@ -79,6 +82,16 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
         >
           Desktop notifications
         </MenuCheckboxItem>
+        {panelViews.processes && (
+          <MenuCheckboxItem
+            icon={iconRegistry.Terminal}
+            checked={hasProcesses}
+            closeOnClick={false}
+            onCheckedChange={showComputerProcessesStore.set}
+          >
+            Show computer processes
+          </MenuCheckboxItem>
+        )}
         {error && (
           <MenuText role="alert" tone="danger">
             {error}

@@ -21,6 +21,7 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
 import { ConversationComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
+import { NewThreadButton } from './new-thread-button.tsx'
 import { OpenConversation } from './open-conversation.tsx'
 import { showConversation } from './show-conversation.ts'
 import { WorkspaceThreadHeader } from './thread-header.tsx'
@@ -118,6 +119,9 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
       }
       actions={
         <>
+          {connection !== null && (
+            <NewThreadButton key={conversationKey(agent.id, conversationId)} agentId={agent.id} />
+          )}
           {callTrigger && <span ref={callTrigger} className="contents" />}
           <BrowserButton />
           {data && hasConversation && (

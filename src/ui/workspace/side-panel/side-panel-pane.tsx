@@ -18,6 +18,7 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { documentScopeKey } from '../scope.ts'
 import { useOpenLink } from './document-links.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
+import { useStartedThreads } from './use-started-threads.ts'
 
 const useInspector = lateCode(() => import('#ui/agent/panel/agent-inspector.tsx'))
 
@@ -68,6 +69,7 @@ function Pane() {
   const state = useSidePanelView()
   const remembered = useSyncExternalStore(panel.remembered.subscribe, panel.remembered.getSnapshot)
   const host = useHost()
+  useStartedThreads(host?.agent.id)
   if (!state || !host) return null
   return (
     <aside

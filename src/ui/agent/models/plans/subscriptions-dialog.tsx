@@ -33,7 +33,7 @@ export function SubscriptionsDialog({ data, onClose }: { data: SettingsWorkspace
   const [{ subscriptionAccounts }] = useState(() => createApiClient(pageBridge as DesktopBridge))
   return (
     <Dialog open onOpenChange={(open) => open || onClose()}>
-      <DialogContent size="lg">
+      <DialogContent size="lg" data-ui-target="settings.subscriptions">
         <DialogHeader>
           <DialogTitle>Subscriptions</DialogTitle>
           <DialogDescription>Your personal plans, available across private agents you own.</DialogDescription>

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { Fragment, useState } from 'react'
 import { useRecordControl } from '#ui/base/common/record-control.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
@@ -11,6 +11,7 @@ import { Text } from '#ui/base/kit/text.tsx'
 import type { RelayPage, RelayView } from '#ui/state/api/relay-page.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
+import { RelayManagementPanel } from '../../threads/relay/management-panel.tsx'
 import type { MessageOwner } from './message-draft.ts'
 import { RelayMessageForm } from './message-form.tsx'
 import { RelayMessageItem } from './message-item.tsx'
@@ -21,6 +22,11 @@ interface Selection {
   readonly view: RelayView
   readonly target?: string
 }
+
+const noActions: readonly never[] = []
+
+/** Where channels and groups are made and changed. */
+const isManaged = (view: RelayView) => view === 'channels' || view === 'conversations' || view === 'channel'
 
 /** What an agent and the coding agents say to each other. Looking marks nothing as read. */
 export function RelayControl() {
@@ -81,6 +87,16 @@ export function RelayControl() {
         <PlaceHeader selection={selection} page={page} nameOf={nameOf} onBack={() => show({ view: section })} />
       )}
       {error && <Callout tone="danger" description={error} />}
+      {page && owner && isManaged(page.view) && (
+        <RelayManagementPanel
+          key={JSON.stringify([owner, page.view, page.target])}
+          owner={owner}
+          operations={api.relay.message(owner)}
+          actions={page.management_actions ?? noActions}
+          place={[page.view, page.target ?? '']}
+          onDone={() => show(selection)}
+        />
+      )}
       {!page && loading && (
         <Text as="p" role="status" tone="muted">
           Loading Control…
@@ -99,15 +115,26 @@ export function RelayControl() {
           onClick={() => show({ view: 'channel', target: name })}
         />
       ))}
-      {page?.conversations?.map(({ id, name, participants, last_message, message_count }) => (
-        <ListItem
-          key={id}
-          density="panel"
-          title={<span className="text-ui-md">{name || participants.map(nameOf).join(', ')}</span>}
-          description={last_message?.text}
-          trailing={<Text size="sm">{message_count} messages</Text>}
-          onClick={() => show({ view: 'dm', target: id })}
-        />
+      {page?.conversations?.map(({ id, name, participants, last_message, message_count, management_actions }) => (
+        <Fragment key={id}>
+          <ListItem
+            density="panel"
+            title={<span className="text-ui-md">{name || participants.map(nameOf).join(', ')}</span>}
+            description={last_message?.text}
+            trailing={<Text size="sm">{message_count} messages</Text>}
+            onClick={() => show({ view: 'dm', target: id })}
+          />
+          {owner && (
+            <RelayManagementPanel
+              key={JSON.stringify(owner)}
+              owner={owner}
+              operations={api.relay.message(owner)}
+              actions={management_actions ?? noActions}
+              place={['group', id]}
+              onDone={() => show(selection)}
+            />
+          )}
+        </Fragment>
       ))}
       {page?.parent && <RelayMessageItem message={page.parent} nameOf={nameOf} />}
       {page?.messages?.map((message) => (

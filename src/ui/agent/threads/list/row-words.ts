@@ -1,0 +1,48 @@
+import { lazily } from '#shared/lazily.ts'
+import { formatTimeFromNow } from '#ui/base/common/ages.ts'
+import type { AgentThread } from '#ui/state/api/clients/threads.ts'
+import { executionLabel } from '../places/execution-words.ts'
+
+const formats = lazily(() => {
+  const format = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options)
+  return {
+    time: format({ hour: 'numeric', minute: '2-digit' }),
+    weekday: format({ weekday: 'short' }),
+    date: format({ month: 'short', day: 'numeric' }),
+    full: format({ weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }),
+  }
+})
+
+const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
+
+/** When a snoozed thread comes back, in one word. Null without a valid time. */
+export function wakeLabel(until: string | null | undefined, now: number): string | null {
+  const time = until ? Date.parse(until) : NaN
+  if (Number.isNaN(time)) return null
+  const days = Math.round((midnight(time) - midnight(now)) / 86_400_000)
+  const { time: clock, weekday, date } = formats()
+  if (days <= 0) return clock.format(time)
+  if (days === 1) return 'Tomorrow'
+  return (days < 7 ? weekday : date).format(time)
+}
+
+export function wakeTime(until: string | null | undefined): string | null {
+  const time = until ? Date.parse(until) : NaN
+  return Number.isNaN(time) ? null : formats().full.format(time)
+}
+
+/** A conversation without a name of its own is called that. */
+export const parentTitleOf = ({ parent_conversation_title: title }: AgentThread): string | null =>
+  title && title !== 'Conversation' ? title : null
+
+/** Where an open thread came from, where it runs, and how it stands. */
+export function threadDetailLine(thread: AgentThread, now: number): string {
+  const { parent_conversation_id: parentId, parent_conversation_title: parent, execution } = thread
+  return [
+    parentId && `From ${parent || 'another conversation'}`,
+    execution && executionLabel(execution, thread.title),
+    thread.has_active_run ? 'Working' : formatTimeFromNow(thread.updated_at, now),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
