@@ -23,7 +23,6 @@ const service = createStandInService({
   ...(values.agents && { agents: Number(values.agents) }),
   ...(values.threads && { threads: Number(values.threads) }),
   ...(values.messages && { messages: Number(values.messages) }),
-  ...(values.threads && { threads: Number(values.threads) }),
   ...(values['page-size'] && { historyPageSize: Number(values['page-size']) }),
   ...(values.empty && { empty: true }),
   pace: { deltaMs: 28 / Number(values.speed), work: 1 / Number(values.speed) },

@@ -16,7 +16,10 @@ const sketches: Readonly<Record<string, readonly ThreadSketch[]>> = {
       id: 'thread_checkout_fix',
       title: 'Ship the checkout fix',
       group: 'waiting',
-      details: { kind: 'thread', execution: { kind: 'sandbox', repository_name: 'tern/booking', branch: 'one-sailing' } },
+      details: {
+        kind: 'thread',
+        execution: { kind: 'sandbox', repository_name: 'tern/booking', branch: 'one-sailing' },
+      },
     },
     { id: 'thread_phone_tests', title: 'Run the phone tests', group: 'working', parentId: 'thread_checkout_fix' },
     {
@@ -28,7 +31,12 @@ const sketches: Readonly<Record<string, readonly ThreadSketch[]>> = {
     },
   ],
   agent_ledger: [
-    { id: 'thread_may', title: 'Close May', group: 'needs', details: { kind: 'thread', attention: 'Which rate applies?' } },
+    {
+      id: 'thread_may',
+      title: 'Close May',
+      group: 'needs',
+      details: { kind: 'thread', attention: 'Which rate applies?' },
+    },
     { id: 'thread_bank', title: 'Match refunds to bank lines', group: 'done', parentId: 'thread_may' },
     { id: 'thread_tax', title: 'Prepare the tax report', group: 'queued' },
   ],
@@ -52,14 +60,7 @@ function addThread(agent: Agent, sketch: ThreadSketch, index: number, pictures: 
   agent.conversations.set(id, thread)
 }
 
-/** Gives the agents threads of their own, and more of them until there are `count` in all. */
-export function addTeamThreads(agents: readonly Agent[], pictures: Pictures, count = 0): void {
+export function addTeamThreads(agents: readonly Agent[], pictures: Pictures): void {
   for (const agent of agents)
     for (const [index, sketch] of (sketches[agent.id] ?? []).entries()) addThread(agent, sketch, index, pictures)
-  const groups = ['done', 'working', 'done', 'waiting', 'done'] as const
-  for (let index = 0; index < count && agents.length > 0; index++) {
-    const group = groups[index % groups.length]!
-    const sketch = { id: `thread_more_${index}`, title: `Look into case ${index + 1}`, group, isRunning: false }
-    addThread(agents[index % agents.length]!, sketch, index, pictures)
-  }
 }

@@ -19,8 +19,6 @@ import { createAppCatalog } from './app-catalog.ts'
 export interface DemoOptions {
   /** So many agents in all, for measurements. */
   readonly agents?: number
-  /** So many more threads, spread over the agents. */
-  readonly threads?: number
   /** So many messages in the first agent's main conversation. */
   readonly messages?: number
   /** So many threads of the first agent. */
@@ -93,7 +91,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
   let agents: Agent[] = options.empty ? [] : createDemoAgents(images)
   addDemoWorkflows(agents)
   if (options.agents !== undefined) agents = createManyAgents(agents, options.agents, images)
-  addTeamThreads(agents, images, options.threads)
+  addTeamThreads(agents, images)
   const [first] = agents
   if (first && options.messages !== undefined)
     first.conversations.set(
