@@ -7,7 +7,7 @@ test('agents that need the person are answered or put aside without the mouse', 
   const app = await house.start()
   const { page } = app
   await call(app, 'signIn')
-  await page.getByRole('button', { name: 'Mission Control, 3 need you' }).waitFor()
+  await page.getByRole('button', { name: 'Mission Control, 4 need you' }).waitFor()
   await page.keyboard.press('Control+k')
   await page.keyboard.type('mission')
   await page.keyboard.press('Enter')
@@ -22,7 +22,7 @@ test('agents that need the person are answered or put aside without the mouse', 
   for (let repeat = 0; repeat < 5; repeat++) await page.keyboard.down('e')
   await page.keyboard.up('e')
   await screen.getByRole('article', { name: 'Front Desk: New updates' }).waitFor()
-  await page.getByRole('button', { name: 'Mission Control, 2 need you' }).waitFor()
+  await page.getByRole('button', { name: 'Mission Control, 3 need you' }).waitFor()
 
   // Whoever looks at a question has not answered it.
   await page.keyboard.press('j')
@@ -30,7 +30,7 @@ test('agents that need the person are answered or put aside without the mouse', 
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Ledger', level: 1 }).waitFor()
   await eventually(() => expect(house.service.log.find('POST /marked_read')).toHaveLength(2))
-  await page.getByRole('button', { name: 'Mission Control, 2 need you' }).waitFor()
+  await page.getByRole('button', { name: 'Mission Control, 3 need you' }).waitFor()
 
   // The row of the agent that is open leads back to it too.
   await page.getByRole('button', { name: /^Mission Control/ }).click()

@@ -2,6 +2,7 @@ import {
   type KeyboardEvent,
   type ReactElement,
   type ReactNode,
+  useEffect,
   useId,
   useRef,
   useState,
@@ -78,14 +79,12 @@ export function NewThreadPopover({
     const { choices, isBusy } = starter.getSnapshot()
     if (!choices && !isBusy) void starter.loadChoices()
   }
+  // A command may open it, or a press that came before this code.
+  useEffect(() => {
+    if (open) void starter.loadChoices()
+  }, [open, starter])
   return (
-    <Popover
-      open={open}
-      onOpenChange={(next) => {
-        if (next) void starter.loadChoices()
-        onOpenChange(next)
-      }}
-    >
+    <Popover open={open} onOpenChange={onOpenChange}>
       <PopoverTrigger render={trigger} onPointerEnter={preload} onFocus={preload} />
       <PopoverPopup
         align={align}
