@@ -16,6 +16,8 @@ const tolerance = 2
 const glideMs = 110
 /** What was loaded with the conversation finds its size within this time. It settles without a glide. */
 const settlingMs = 1000
+/** What the reader opens finds its size within this time, also when it has to be loaded first. */
+const openingMs = 1500
 /** Long enough for the browser to begin a scroll that the reader asked for. */
 const intentMs = 150
 const readerInputs = ['wheel', 'touchmove', 'keydown', 'pointerdown', 'pointermove'] as const
@@ -65,20 +67,34 @@ export function createFollowEnd(): FollowEnd {
     let inputAt = -Infinity
     let intentTimer: ReturnType<typeof setTimeout> | undefined
     let isPressed = false
+    /** It may open something below it, and would be pushed out of view by the end. */
+    let clicked: { readonly control: Element; readonly at: number } | null = null
 
     const distance = () => container.scrollHeight - container.clientHeight - container.scrollTop
     const remember = () => {
       placed = { top: container.scrollTop, height: container.scrollHeight, room: container.clientHeight }
-    }
-    const jump = () => {
-      container.scrollTop = container.scrollHeight
-      remember()
     }
     const stop = () => {
       cancelAnimationFrame(frame)
       frame = 0
       frameTime = null
       glidesFar = false
+    }
+    const release = () => {
+      following.set(false)
+      stop()
+    }
+    /** How much of the end has to stay below the view, so that what the reader has just clicked does not leave it. */
+    const keptBelow = () => {
+      if (!clicked?.control.isConnected || performance.now() - clicked.at > openingMs) return 0
+      const clearance = parseFloat(getComputedStyle(container).scrollPaddingTop) || 0
+      const reach = column.getBoundingClientRect().bottom - clicked.control.getBoundingClientRect().top
+      return Math.max(0, reach + clearance - container.clientHeight)
+    }
+    const jump = () => {
+      container.scrollTop += Math.max(0, distance() - keptBelow())
+      remember()
+      if (distance() > tolerance) release()
     }
 
     const glide = (now: number) => {
@@ -118,13 +134,10 @@ export function createFollowEnd(): FollowEnd {
     }
 
     const follow = () => {
+      clicked = null
       following.set(true)
       glidesFar = true
       start()
-    }
-    const release = () => {
-      following.set(false)
-      stop()
     }
     const returnIfStill = (scrollTop: number) => {
       if (listeners.signal.aborted || container.scrollTop !== scrollTop) return
@@ -178,6 +191,10 @@ export function createFollowEnd(): FollowEnd {
       if (rise?.animation.playState === 'paused') rise.animation.play()
       if (following.getSnapshot()) start()
     }
+    const noteClick = ({ target }: MouseEvent) => {
+      const control = target instanceof Element && target.closest('button')
+      clicked = control ? { control, at: performance.now() } : null
+    }
     const sizes = new ResizeObserver((entries) => {
       if (!following.getSnapshot()) return
       if (entries.some(({ target }) => target === container)) jump()
@@ -191,6 +208,7 @@ export function createFollowEnd(): FollowEnd {
     container.addEventListener('touchmove', leave, options)
     container.addEventListener('keydown', onKeyDown, { signal: listeners.signal })
     container.addEventListener('pointerdown', press, options)
+    container.addEventListener('click', noteClick, options)
     // A release over another window is not heard of, only a move without the button.
     for (const type of ['pointerup', 'pointercancel', 'pointermove'] as const)
       window.addEventListener(type, letGo, options)
@@ -204,6 +222,7 @@ export function createFollowEnd(): FollowEnd {
       follow,
       open() {
         openedAt = performance.now()
+        clicked = null
         following.set(true)
         jump()
       },

@@ -193,6 +193,32 @@ test('what changes its size above the view does not end the following', async ()
   await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 })
 
+test('what the reader opens at the end does not push itself out of view', async () => {
+  const Fold = () => {
+    const [height, setHeight] = useState(40)
+    return (
+      <div style={{ height }}>
+        <button type="button" onClick={() => setHeight((known) => known + 300)}>
+          Details
+        </button>
+      </div>
+    )
+  }
+  const { view, distance, rowCount } = show(history(0, 40), { waiting: <Fold /> })
+  await expect.poll(rowCount).toBe(40)
+  await expect.poll(distance).toBeLessThan(2)
+  const button = view.querySelector('button')!
+  const top = () => button.getBoundingClientRect().top - view.getBoundingClientRect().top
+  button.click()
+  await expect.poll(() => Math.round(distance())).toBe(0)
+  expect(top()).toBeGreaterThan(0)
+  button.click()
+  button.click()
+  await frames(20)
+  expect(distance()).toBeGreaterThan(100)
+  expect(top()).toBeGreaterThan(0)
+})
+
 test('a view that gets smaller keeps the end', async () => {
   const { view, rowCount, distance } = show(history(0, 60))
   await expect.poll(rowCount).toBe(60)
