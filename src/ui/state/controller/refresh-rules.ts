@@ -22,9 +22,9 @@ export function refreshFailed(state: ControllerState): void {
   if (state.conversation.failedRefreshes >= 2 && !state.getSnapshot().stale) state.publish({ stale: true })
 }
 
-/** The agent's computer starts, and there is no message that could be read meanwhile. */
+/** The agent's computer starts, and there is no message to be seen meanwhile, not even one that waits to be sent. */
 export function isStarting(state: ControllerState, error: unknown): boolean {
-  const messages = state.conversation?.client.getSnapshot().conversation.messages ?? []
+  const messages = state.conversation?.client.getSnapshot().messages ?? []
   return serviceUnavailableCode(error) === 'gateway_starting' && messages.length === 0
 }
 
