@@ -33,6 +33,12 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
   const snapshot = useSyncExternalStore(dictation.subscribe, dictation.getSnapshot)
   const { state, error } = snapshot
   useCancelling(dictation, state !== 'idle')
+  useEffect(() => {
+    if (error === null) return
+    // Whoever writes instead has read it.
+    addEventListener('beforeinput', dictation.dismissError)
+    return () => removeEventListener('beforeinput', dictation.dismissError)
+  }, [dictation, error])
 
   const begin = () => {
     if (!disabled) dictation.start({ createSession, onTranscript, onBusy })

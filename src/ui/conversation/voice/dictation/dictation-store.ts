@@ -25,6 +25,7 @@ export interface DictationStore extends ReadableStore<DictationSnapshot> {
   cancel(): void
   /** Ends it while the microphone is open. What was already said is still sent. */
   stopListening(): void
+  dismissError(): void
 }
 
 const levelCount = 40
@@ -123,5 +124,6 @@ export function createDictationStore(): DictationStore {
     stopListening() {
       if (['connecting', 'listening'].includes(store.getSnapshot().state)) cancel()
     },
+    dismissError: () => change({ error: null }),
   }
 }
