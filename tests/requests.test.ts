@@ -86,7 +86,9 @@ test('what the agent changes under the hands of the person is not sent, and type
   expect(countOf('request_form_demo')).toBe(1)
 })
 
-test('an answer on its way arrives while another conversation is open', async () => {
+test('an answer on its way arrives while another conversation is open, and one that was begun is kept', async () => {
+  const letter = cardOf('What should the summer letter mention?')
+  await letter.getByRole('checkbox', { name: 'Free bikes' }).press('Space')
   house.service.faults.set({ requests: [{ on: `POST ${answers}`, do: 'slow', ms: 1500 }] })
   const confirmation = cardOf('Close May without the 8 open refunds?')
   await press(confirmation, 'Confirm')
@@ -94,6 +96,7 @@ test('an answer on its way arrives while another conversation is open', async ()
   await eventually(() => expect(countOf('request_confirmation_demo')).toBe(1))
   await openAgent(agentName)
   await seen(confirmation, /Response saved/)
+  await seen(letter, 'selected')
 })
 
 test('a sign-in to an app goes on in the browser', async () => {

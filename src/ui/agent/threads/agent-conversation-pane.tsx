@@ -42,6 +42,8 @@ export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, O
   /** Who reads and answers. */
   viewerId: string
   conversation: ConversationClient
+  /** Takes the person to the composer. */
+  onWriteMessage?: (() => void) | undefined
 }
 
 /** The live conversation with a hosted agent. Its host keys it by selection and viewer. */
@@ -51,6 +53,7 @@ export function AgentConversationPane({
   selection: { organizationId, agentId, conversationId },
   viewerId,
   conversation,
+  onWriteMessage,
   ...options
 }: AgentConversationPaneProps) {
   const readView = useMemo(() => createSteadyView(conversation.getSnapshot), [conversation])
@@ -73,6 +76,7 @@ export function AgentConversationPane({
     conversationId,
     viewerId,
     membershipId,
+    writeMessage: onWriteMessage,
   })
   useUiActions(conversation, options.agent?.name ?? 'Agent')
   const offers = useSharedOffers(requests, messages, {
@@ -84,6 +88,7 @@ export function AgentConversationPane({
     ...{ organizationId, agentId, conversationId, conversation },
     record: view.conversation,
     agentName: options.agent?.name ?? 'Orlet',
+    signIn: queryClient,
     onOpenThread: options.onOpenThread,
     onOpenLink: options.onOpenLink,
   })

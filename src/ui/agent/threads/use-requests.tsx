@@ -36,6 +36,8 @@ const loadOpenStore = async (): Promise<OpenStore> => {
 interface Owner extends ConversationSelection {
   readonly viewerId: string
   readonly membershipId: string | null
+  /** Takes the person to the composer. */
+  readonly writeMessage: (() => void) | undefined
 }
 
 export interface ConversationRequests {
@@ -52,7 +54,7 @@ export function useConversationRequests(
   api: ApiClient,
   queryClient: QueryClient,
   conversation: ConversationClient,
-  { organizationId, agentId, conversationId, viewerId, membershipId }: Owner,
+  { organizationId, agentId, conversationId, viewerId, membershipId, writeMessage }: Owner,
 ): ConversationRequests {
   const [shared] = useState(() => createSnapshotStore<InteractionStore | null>(null))
   const [failed] = useState(() => createSnapshotStore(false))
@@ -101,6 +103,7 @@ export function useConversationRequests(
     const host: RequestHost = {
       store: shared,
       authorizeConnection: (getAddress) => authorizeConnection(pageBridge, { organizationId, viewerId }, getAddress),
+      writeMessage,
       renderOstrelRun: ({ project_id, run_id }, onOpenLink) => (
         <Suspense>
           <OstrelRunCard
@@ -126,7 +129,7 @@ export function useConversationRequests(
         />
       )
     }
-  }, [api, shared, organizationId, viewerId])
+  }, [api, shared, organizationId, viewerId, writeMessage])
 
   return { store, hasFailed, render }
 }

@@ -1,14 +1,15 @@
-import { lazy, Suspense, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import type { RowOptions } from '#ui/conversation/transcript/view/transcript-context.ts'
 import type { ConversationClient, ConversationRecord } from '#ui/state/conversation/types.ts'
 import type { WorkflowAccess } from './run/run-store.ts'
 
-const WorkflowRunCard = lazy(async () => ({ default: (await import('./run/run-card.tsx')).WorkflowRunCard }))
-const WorkflowProposalView = lazy(async () => ({
-  default: (await import('./proposal/proposal-view.tsx')).WorkflowProposalView,
-}))
-const NeedsYouStack = lazy(async () => ({ default: (await import('./needs-you/stack.tsx')).NeedsYouStack }))
+const WorkflowRunCard = lateComponent(async () => (await import('./run/run-card.tsx')).WorkflowRunCard)
+const WorkflowProposalView = lateComponent(
+  async () => (await import('./proposal/proposal-view.tsx')).WorkflowProposalView,
+)
+const NeedsYouStack = lateComponent(async () => (await import('./needs-you/stack.tsx')).NeedsYouStack)
 
 export interface WorkflowViewsHost {
   api: WorkflowAccess['api']
@@ -18,6 +19,7 @@ export interface WorkflowViewsHost {
   conversation: ConversationClient
   record: ConversationRecord
   agentName: string
+  signIn: object
   onOpenThread: RowOptions['onOpenThread']
   onOpenLink: RowOptions['onOpenLink']
 }
@@ -28,49 +30,46 @@ const isWaiting = ({ pending_question, waiting_runs, stopped_runs }: Conversatio
 /** What a conversation shows of workflows. The functions stay the same while text streams, as the rows need it. */
 export function useWorkflowViews(host: WorkflowViewsHost) {
   const { api, organizationId, agentId, conversationId, conversation, record, agentName } = host
-  const { onOpenThread, onOpenLink } = host
+  const { onOpenThread, onOpenLink, signIn } = host
   const views = useMemo(() => {
-    const access: WorkflowAccess = { api, call: { organizationId, agentId }, openLink: onOpenLink }
+    const access: WorkflowAccess = { api, call: { organizationId, agentId }, openLink: onOpenLink, signIn }
     const openThread = onOpenThread && ((threadId: string, title: string) => onOpenThread(agentId, threadId, '', title))
     const renderWorkflowRun: RowOptions['renderWorkflowRun'] = (part) => (
-      <Suspense fallback={<Skeleton shape="block" height={64} className="rounded-xl" />}>
-        <WorkflowRunCard
-          key={part.run_id}
-          access={access}
-          part={part}
-          conversationId={conversationId}
-          onOpenThread={openThread}
-        />
-      </Suspense>
+      <WorkflowRunCard
+        key={part.run_id}
+        access={access}
+        part={part}
+        conversationId={conversationId}
+        onOpenThread={openThread}
+        fallback={<Skeleton shape="block" height={64} className="rounded-xl" />}
+      />
     )
     const renderWorkflowProposal: RowOptions['renderWorkflowProposal'] = ({ proposal_id, summary }) => (
-      <Suspense fallback={<Skeleton shape="block" height={360} className="rounded-xl" />}>
-        <WorkflowProposalView
-          key={proposal_id}
-          access={access}
-          conversation={conversation}
-          proposalId={proposal_id}
-          summary={summary}
-        />
-      </Suspense>
+      <WorkflowProposalView
+        key={proposal_id}
+        access={access}
+        conversation={conversation}
+        proposalId={proposal_id}
+        summary={summary}
+        fallback={<Skeleton shape="block" height={360} className="rounded-xl" />}
+      />
     )
     return { access, openThread, renderWorkflowRun, renderWorkflowProposal }
-  }, [api, organizationId, agentId, conversationId, conversation, onOpenThread, onOpenLink])
+  }, [api, organizationId, agentId, conversationId, conversation, onOpenThread, onOpenLink, signIn])
 
   // What was answered there stays to be seen.
   const [hasWaited, setHasWaited] = useState(false)
   if (!hasWaited && isWaiting(record)) setHasWaited(true)
   const { access, openThread, renderWorkflowRun, renderWorkflowProposal } = views
   const waiting = hasWaited && (
-    <Suspense>
-      <NeedsYouStack
-        access={access}
-        conversation={conversation}
-        conversationId={conversationId}
-        agentName={agentName}
-        onOpenThread={openThread}
-      />
-    </Suspense>
+    <NeedsYouStack
+      access={access}
+      conversation={conversation}
+      conversationId={conversationId}
+      agentName={agentName}
+      onOpenThread={openThread}
+      fallback={null}
+    />
   )
   return { renderWorkflowRun, renderWorkflowProposal, waiting }
 }

@@ -224,7 +224,7 @@ export function MessageComposer({
         {(attachments.length > 0 || state.hasNativeFiles) && (
           <ul
             aria-label="Attachments"
-            className="flex max-h-[40dvh] flex-wrap items-end gap-2 overflow-y-auto overscroll-contain px-2 pt-2"
+            className="flex max-h-[25dvh] flex-wrap items-end gap-2 overflow-y-auto overscroll-contain px-2 pt-2"
           >
             {nativeFiles?.items.map((file) => (
               <NativeFileChip

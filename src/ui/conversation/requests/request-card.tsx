@@ -1,5 +1,6 @@
-import { type ComponentType, lazy, useMemo, useSyncExternalStore } from 'react'
+import { type ComponentType, type ReactNode, useMemo, useSyncExternalStore } from 'react'
 import type { InteractionKind } from '#shared/records/interaction-kinds.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { GeneralRequestCard, SummaryRequestCard } from './kinds/general/general-card.tsx'
 import type { RequestActions, RequestCardProps } from './parts/card-props.ts'
 import { type RequestHost, type RequestSlotProps, RequestSummary } from './request-slot.tsx'
@@ -7,25 +8,27 @@ import { standingOf } from './standing.ts'
 import type { InteractionEntry, InteractionStore } from './store/types.ts'
 import './requests.css'
 
-const connectionCard = lazy(async () => ({
-  default: (await import('./kinds/accounts/connection-card.tsx')).AgentConnectionCard,
-}))
+const connectionCard = lateComponent(
+  async () => (await import('./kinds/accounts/connection-card.tsx')).AgentConnectionCard,
+)
 
-/** Each is loaded when the first request of its kind is shown. The others are answered with yes or no. */
+/** These have a card of their own. The others are answered with yes or no. */
 const cards: { readonly [Kind in InteractionKind]?: ComponentType<never> } = {
-  choice: lazy(async () => ({ default: (await import('./kinds/choice/choice-card.tsx')).AgentChoiceCard })),
-  changes: lazy(async () => ({ default: (await import('./kinds/changes/changes-card.tsx')).AgentChangesCard })),
-  form: lazy(async () => ({ default: (await import('./kinds/form/form-card.tsx')).AgentFormCard })),
-  records: lazy(async () => ({ default: (await import('./kinds/records/records-card.tsx')).AgentRecordsCard })),
-  skill_install: lazy(async () => ({
-    default: (await import('./kinds/skills/skill-install-card.tsx')).AgentSkillInstallCard,
-  })),
-  slack_connect: lazy(async () => ({
-    default: (await import('./kinds/accounts/slack-connect-card.tsx')).AgentSlackConnectCard,
-  })),
+  choice: lateComponent(async () => (await import('./kinds/choice/choice-card.tsx')).AgentChoiceCard),
+  changes: lateComponent(async () => (await import('./kinds/changes/changes-card.tsx')).AgentChangesCard),
+  form: lateComponent(async () => (await import('./kinds/form/form-card.tsx')).AgentFormCard),
+  records: lateComponent(async () => (await import('./kinds/records/records-card.tsx')).AgentRecordsCard),
+  skill_install: lateComponent(
+    async () => (await import('./kinds/skills/skill-install-card.tsx')).AgentSkillInstallCard,
+  ),
+  slack_connect: lateComponent(
+    async () => (await import('./kinds/accounts/slack-connect-card.tsx')).AgentSlackConnectCard,
+  ),
   connection_connect: connectionCard,
   connection_enable: connectionCard,
 }
+
+type OwnCard = ComponentType<RequestCardProps & { fallback: ReactNode }>
 
 /** The message has come, and the store is about to ask for the request. */
 const unread: InteractionEntry = {
@@ -71,6 +74,7 @@ function ConnectedInteractionCard({
       retry: () => store.retry(requestId),
       refresh: () => store.refresh(requestId),
       signIn: () => host.authorizeConnection(() => store.connect(requestId)),
+      writeMessage: () => host.writeMessage?.(),
       dismissError: () => store.dismissError(requestId),
     }),
     [host, store, requestId],
@@ -79,12 +83,12 @@ function ConnectedInteractionCard({
   const { interaction } = entry
   const standing = standingOf(entry, isHistorical)
   const common = { entry, standing, actions, onOpenLink }
-  const Card = interaction && (cards[interaction.kind] as ComponentType<RequestCardProps> | undefined)
+  const Card = interaction && (cards[interaction.kind] as OwnCard | undefined)
   const run = interaction?.kind === 'ostrel_run' ? interaction.response?.result : undefined
   return (
     <>
       {Card ? (
-        <Card {...common} interaction={interaction} library={library} />
+        <Card {...common} interaction={interaction} library={library} fallback={<RequestSummary text={summary} />} />
       ) : (
         <GeneralRequestCard {...common} summary={summary} />
       )}

@@ -1,4 +1,5 @@
-import { lazy, type ReactNode, Suspense } from 'react'
+import type { ReactNode } from 'react'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import type { InteractionResults } from '#shared/records/interaction-response.ts'
 import type { InteractionPart } from '#shared/records/message-part.ts'
@@ -6,7 +7,7 @@ import type { ReadableStore } from '#shared/snapshot-store.ts'
 import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
 import type { InteractionStore } from './store/types.ts'
 
-const InteractionCard = lazy(async () => ({ default: (await import('./request-card.tsx')).InteractionCard }))
+const InteractionCard = lateComponent(async () => (await import('./request-card.tsx')).InteractionCard)
 
 /** What the pane of a conversation does for its requests. It stays the same for as long as the pane is there. */
 export interface RequestHost {
@@ -14,6 +15,8 @@ export interface RequestHost {
   readonly store: ReadableStore<InteractionStore | null>
   /** Gets the address of a sign-in page and opens it, if the same person is still signed in. */
   authorizeConnection(getAddress: () => Promise<string | null>): Promise<void>
+  /** Takes the person to where they write to the agent. */
+  readonly writeMessage?: (() => void) | undefined
   readonly renderOstrelRun?: (
     run: InteractionResults['ostrel_run'],
     onOpenLink: RequestSlotProps['onOpenLink'],
@@ -36,9 +39,7 @@ export function InteractionCardSlot(props: RequestSlotProps) {
   return (
     <div data-slot="request" className="grid w-full gap-3">
       <FallbackBoundary subject={props.requestId} fallback={summary}>
-        <Suspense fallback={summary}>
-          <InteractionCard {...props} />
-        </Suspense>
+        <InteractionCard {...props} fallback={summary} />
       </FallbackBoundary>
     </div>
   )

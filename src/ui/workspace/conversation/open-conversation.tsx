@@ -3,6 +3,7 @@ import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
+import { focusComposer } from './composer-focus.ts'
 import { showConversation } from './show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
@@ -50,6 +51,7 @@ export function OpenConversation() {
       onLoadOlder={workspace.loadOlder}
       onOpenLink={openLink}
       onOpenThread={openThread}
+      onWriteMessage={focusComposer}
       fetchSourcePreview={api.conversations.preview}
     />
   )

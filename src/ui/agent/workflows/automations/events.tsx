@@ -9,14 +9,7 @@ import { eventAction, type EventDraft, eventDraft, eventSave, parseJsonObject } 
 import type { ChangeResult, TriggerChange } from './control.ts'
 import { fieldError, RunLimitsFields, TextField } from './run-limits.tsx'
 import type { TriggerSectionProps } from './schedules.tsx'
-import {
-  AutomationSection,
-  EditorForm,
-  InputsField,
-  RemoveDialog,
-  TriggerBox,
-  TriggerButton,
-} from './trigger-parts.tsx'
+import { AutomationSection, EditorForm, InputsField, TriggerActions, TriggerBox } from './trigger-parts.tsx'
 
 /** Which editor is open: that of a trigger by its id, or the one for a new trigger. */
 type Editing = { readonly id: string | null } | null
@@ -78,8 +71,7 @@ interface EventRowProps {
 }
 
 function EventRow({ trigger, canEdit, disabled, onEdit, onChange }: EventRowProps) {
-  const { subscription_key: key, paused, version_number, daily_limit, can_pause, can_resume, can_remove } = trigger
-  const send = (action: 'pause' | 'resume' | 'remove') => onChange(eventAction(action, trigger))
+  const { subscription_key: key, paused, version_number, daily_limit } = trigger
   const facts = [
     paused ? 'Paused' : 'Active',
     `Version ${version_number}`,
@@ -91,33 +83,13 @@ function EventRow({ trigger, canEdit, disabled, onEdit, onChange }: EventRowProp
       title={key}
       lines={[facts.filter(Boolean).join(' · ')]}
       actions={
-        <>
-          {canEdit && (
-            <TriggerButton disabled={disabled} onClick={onEdit}>
-              Edit event
-            </TriggerButton>
-          )}
-          {can_pause && (
-            <TriggerButton disabled={disabled} onClick={() => void send('pause')}>
-              Pause event
-            </TriggerButton>
-          )}
-          {can_resume && (
-            <TriggerButton disabled={disabled} onClick={() => void send('resume')}>
-              Resume event
-            </TriggerButton>
-          )}
-          {can_remove && (
-            <RemoveDialog
-              title="Remove event trigger?"
-              description="This subscription will stop receiving events. The automation and its run history are kept."
-              confirmLabel="Remove event trigger"
-              cancelLabel="Keep event trigger"
-              trigger={<TriggerButton disabled={disabled}>Remove event</TriggerButton>}
-              onRemove={() => send('remove')}
-            />
-          )}
-        </>
+        <TriggerActions
+          noun="event"
+          fullNoun="event trigger"
+          loss="This subscription will stop receiving events."
+          {...{ trigger, canEdit, disabled, onEdit }}
+          onAct={(action) => onChange(eventAction(action, trigger))}
+        />
       }
     />
   )
@@ -160,7 +132,11 @@ function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCance
       label="Edit event trigger"
       title="Event trigger"
       note={`Saving starts version ${revision} on future events. Existing runs keep their original version.`}
+      busy={busy}
+      saveLabel="Save event trigger"
+      cancelLabel="Cancel event edit"
       onSubmit={save}
+      onCancel={onCancel}
     >
       {trigger ? (
         <Text as="p" breakWords>
@@ -200,14 +176,6 @@ function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCance
         disabled={busy}
         onChange={(limits) => change({ limits })}
       />
-      <div className="flex flex-wrap justify-end gap-2">
-        <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onCancel}>
-          Cancel event edit
-        </Button>
-        <Button type="submit" variant="primary" disabled={busy} focusableWhenDisabled>
-          {busy ? 'Saving…' : 'Save event trigger'}
-        </Button>
-      </div>
     </EditorForm>
   )
 }

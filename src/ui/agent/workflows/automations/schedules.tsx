@@ -15,14 +15,7 @@ import {
 } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
 import { fieldError, RunLimitsFields, TextField } from './run-limits.tsx'
-import {
-  AutomationSection,
-  EditorForm,
-  InputsField,
-  RemoveDialog,
-  TriggerBox,
-  TriggerButton,
-} from './trigger-parts.tsx'
+import { AutomationSection, EditorForm, InputsField, TriggerActions, TriggerBox } from './trigger-parts.tsx'
 
 export interface TriggerSectionProps {
   automation: Automation
@@ -110,41 +103,20 @@ interface ScheduleRowProps {
 }
 
 function ScheduleRow({ schedule, canEdit, disabled, onEdit, onChange }: ScheduleRowProps) {
-  const { key, paused, version_number, can_pause, can_resume, can_remove } = schedule
-  const send = (action: 'pause' | 'resume' | 'remove') => onChange(scheduleAction(action, schedule))
+  const { key, paused, version_number } = schedule
   return (
     <TriggerBox
       label={key === 'primary' ? 'Schedule' : `Schedule ${key}`}
       title={key}
       lines={[`${paused ? 'Paused' : 'Active'} · Version ${version_number}`, timingText(schedule)]}
       actions={
-        <>
-          {canEdit && (
-            <TriggerButton disabled={disabled} onClick={onEdit}>
-              Edit schedule
-            </TriggerButton>
-          )}
-          {can_pause && (
-            <TriggerButton disabled={disabled} onClick={() => void send('pause')}>
-              Pause schedule
-            </TriggerButton>
-          )}
-          {can_resume && (
-            <TriggerButton disabled={disabled} onClick={() => void send('resume')}>
-              Resume schedule
-            </TriggerButton>
-          )}
-          {can_remove && (
-            <RemoveDialog
-              title="Remove schedule?"
-              description="Future scheduled runs will stop. The automation and its run history are kept."
-              confirmLabel="Remove schedule"
-              cancelLabel="Keep schedule"
-              trigger={<TriggerButton disabled={disabled}>Remove schedule</TriggerButton>}
-              onRemove={() => send('remove')}
-            />
-          )}
-        </>
+        <TriggerActions
+          noun="schedule"
+          loss="Future scheduled runs will stop."
+          {...{ canEdit, disabled, onEdit }}
+          trigger={schedule}
+          onAct={(action) => onChange(scheduleAction(action, schedule))}
+        />
       }
     />
   )
@@ -180,7 +152,11 @@ function ScheduleEditor({ automation, schedule, busy, errors, onSave, onCancel }
       label="Edit schedule"
       title={schedule ? `Edit ${schedule.key}` : 'Add schedule'}
       note={`Saving schedules version ${automation.revision}. Existing runs keep their original version.`}
+      busy={busy}
+      saveLabel="Save schedule"
+      cancelLabel="Cancel schedule edit"
       onSubmit={save}
+      onCancel={onCancel}
     >
       {!schedule && (
         <TextField
@@ -254,14 +230,6 @@ function ScheduleEditor({ automation, schedule, busy, errors, onSave, onCancel }
         disabled={busy}
         onChange={(limits) => change({ limits })}
       />
-      <div className="flex flex-wrap justify-end gap-2">
-        <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onCancel}>
-          Cancel schedule edit
-        </Button>
-        <Button type="submit" variant="primary" disabled={busy} focusableWhenDisabled>
-          {busy ? 'Saving…' : 'Save schedule'}
-        </Button>
-      </div>
     </EditorForm>
   )
 }

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useEffect, useId, useRef } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
@@ -41,7 +41,7 @@ export const TriggerBox = ({ label, title, lines, actions }: TriggerBoxProps) =>
   </section>
 )
 
-export const TriggerButton = ({
+const TriggerButton = ({
   disabled,
   onClick,
   children,
@@ -55,26 +55,64 @@ export const TriggerButton = ({
   </Button>
 )
 
-export interface RemoveDialogProps {
-  title: string
-  description: string
-  confirmLabel: string
-  cancelLabel: string
-  trigger: ReactElement
-  onRemove: () => Promise<ChangeResult>
+export type TriggerAction = 'pause' | 'resume' | 'remove'
+
+export interface TriggerActionsProps {
+  noun: string
+  /** Where the noun alone would say too little. */
+  fullNoun?: string
+  /** What it means that there is none any more. */
+  loss: string
+  trigger: { readonly can_pause: boolean; readonly can_resume: boolean; readonly can_remove: boolean }
+  canEdit: boolean
+  disabled: boolean
+  onEdit: () => void
+  onAct: (action: TriggerAction) => Promise<ChangeResult>
 }
 
-/** A refused change keeps the question open, with the reason. */
-export const RemoveDialog = ({ onRemove, ...dialog }: RemoveDialogProps) => (
-  <ConfirmDialog
-    {...dialog}
-    tone="danger"
-    pendingLabel="Removing…"
-    onConfirm={async () => {
-      const result = await onRemove()
-      if (!result.ok) throw new Error(result.error)
-    }}
-  />
+export const TriggerActions = ({
+  noun,
+  fullNoun = noun,
+  loss,
+  trigger: { can_pause, can_resume, can_remove },
+  canEdit,
+  disabled,
+  onEdit,
+  onAct,
+}: TriggerActionsProps) => (
+  <>
+    {canEdit && (
+      <TriggerButton disabled={disabled} onClick={onEdit}>
+        {`Edit ${noun}`}
+      </TriggerButton>
+    )}
+    {can_pause && (
+      <TriggerButton disabled={disabled} onClick={() => void onAct('pause')}>
+        {`Pause ${noun}`}
+      </TriggerButton>
+    )}
+    {can_resume && (
+      <TriggerButton disabled={disabled} onClick={() => void onAct('resume')}>
+        {`Resume ${noun}`}
+      </TriggerButton>
+    )}
+    {can_remove && (
+      <ConfirmDialog
+        title={`Remove ${fullNoun}?`}
+        description={`${loss} The automation and its run history are kept.`}
+        confirmLabel={`Remove ${fullNoun}`}
+        cancelLabel={`Keep ${fullNoun}`}
+        tone="danger"
+        pendingLabel="Removing…"
+        trigger={<TriggerButton disabled={disabled}>{`Remove ${noun}`}</TriggerButton>}
+        onConfirm={async () => {
+          const result = await onAct('remove')
+          // A refused change keeps the question open, with the reason.
+          if (!result.ok) throw new Error(result.error)
+        }}
+      />
+    )}
+  </>
 )
 
 export interface InputsFieldProps {
@@ -104,11 +142,16 @@ export interface EditorFormProps {
   label: string
   title: string
   note: string
+  busy: boolean
+  saveLabel: string
+  cancelLabel: string
   onSubmit: () => void
+  onCancel: () => void
   children: ReactNode
 }
 
-export function EditorForm({ label, title, note, onSubmit, children }: EditorFormProps) {
+export function EditorForm(props: EditorFormProps) {
+  const { label, title, note, busy, saveLabel, cancelLabel, onSubmit, onCancel, children } = props
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
     const section = form.current?.closest<HTMLElement>('section[tabindex]')
@@ -139,6 +182,14 @@ export function EditorForm({ label, title, note, onSubmit, children }: EditorFor
         </Text>
       </div>
       {children}
+      <div className="flex flex-wrap justify-end gap-2">
+        <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onCancel}>
+          {cancelLabel}
+        </Button>
+        <Button type="submit" variant="primary" disabled={busy} focusableWhenDisabled>
+          {busy ? 'Saving…' : saveLabel}
+        </Button>
+      </div>
     </form>
   )
 }

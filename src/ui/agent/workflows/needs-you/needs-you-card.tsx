@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useRef, useState } from 'react'
 import { formatShortAge } from '#ui/base/common/ages.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { ArrowUp, Check, CircleHelp, X } from '#ui/base/kit/icons/registry.ts'
 import { Input } from '#ui/base/kit/input.tsx'
@@ -19,6 +20,10 @@ import {
 import { SentLine } from './sent-line.tsx'
 
 export interface NeedsYouCardProps {
+  /** Names what is asked, among everything that anybody asks. */
+  id: string
+  /** Keeps what the person has begun to answer. */
+  signIn: object | undefined
   /** Who asks. */
   source: string
   questions: readonly Question[]
@@ -33,8 +38,8 @@ export interface NeedsYouCardProps {
 
 /** A question that somebody has to answer before the work goes on. */
 export function NeedsYouCard(props: NeedsYouCardProps) {
-  const { source, questions, context, askedAt, now, canAnswer, onAnswer, onOpen, onDismiss } = props
-  const [values, setValues] = useState<QuestionValues>({})
+  const { id, signIn, source, questions, context, askedAt, now, canAnswer, onAnswer, onOpen, onDismiss } = props
+  const [values, setValues] = useKeptState<QuestionValues>(signIn, `answer:${id}`, () => ({}))
   const [answered, setAnswered] = useState<string | null>(null)
   const [isDismissed, setIsDismissed] = useState(false)
   const { isBusy, error, run } = useOneAction()
@@ -124,7 +129,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
             )}
             <IconButton
               type="submit"
-              variant="primary"
+              variant="ink"
               icon={ArrowUp}
               label={isBusy ? 'Sending answer' : 'Send answer'}
               disabled={isBusy || !canSend}

@@ -86,6 +86,8 @@ function EntryCard(props: EntryCardProps) {
   const { id, questions, can_answer } = entry.question
   return (
     <NeedsYouCard
+      id={id}
+      signIn={access.signIn}
       source={agentName}
       questions={questions.map(({ multi_select, ...question }) => ({
         ...question,

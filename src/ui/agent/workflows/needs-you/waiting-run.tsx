@@ -22,6 +22,8 @@ export function WaitingRunCard({ access, run, now, onOpenThread, onDismiss, onAn
   const title = runTitle(run)
   return (
     <NeedsYouCard
+      id={`${id}:${askedAt}`}
+      signIn={access.signIn}
       source={title}
       questions={[
         { id: 'answer', question: run.note || run.error || 'This run is waiting for you.', multiSelect: false },

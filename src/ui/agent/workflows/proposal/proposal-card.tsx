@@ -1,4 +1,4 @@
-import { useId, useMemo } from 'react'
+import { useMemo } from 'react'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -25,7 +25,6 @@ export interface WorkflowProposalCardProps extends Pick<WorkflowProposalState, '
 
 /** A workflow that an agent proposes, to be read before it is saved. */
 export function WorkflowProposalCard({ proposal, onSave, onRevise, assetUrl, ...changes }: WorkflowProposalCardProps) {
-  const titleId = useId()
   const now = useMinuteClock()
   const { rows, models, isComplete } = useMemo(() => buildProposalRows(proposal), [proposal])
   const { canRevise, notice, button, footer } = proposalCardState(proposal, isComplete, changes, now)
@@ -38,7 +37,7 @@ export function WorkflowProposalCard({ proposal, onSave, onRevise, assetUrl, ...
       aria-label={`Proposed workflow ${title}`}
       className="flex w-full flex-col rounded-xl border border-line bg-raised px-4 py-3.5 text-fg"
     >
-      <Text as="h3" id={titleId} size="heading" weight="semibold" breakWords>
+      <Text as="h3" size="heading" weight="semibold" breakWords>
         {title}
       </Text>
       {typeof description === 'string' && description && (

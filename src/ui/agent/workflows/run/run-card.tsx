@@ -3,8 +3,7 @@ import type { WorkflowRunPart } from '#shared/records/message-part.ts'
 import { isAccessLost } from '#shared/api-error.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
-import { Icon } from '#ui/base/kit/icon.tsx'
-import { Check, Workflow } from '#ui/base/kit/icons/registry.ts'
+import { Check } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { type WorkflowRun, workflowRun } from '#ui/state/api/workflow-records.ts'
 import { SentLine } from '../needs-you/sent-line.tsx'
@@ -52,7 +51,7 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
   }
   return (
     <div className="w-full rounded-xl border border-line bg-raised px-4 py-3">
-      <WorkflowRunDetails access={access} run={run} now={now} icon={<RunMark />} wasOpenRef={wasOpenRef}>
+      <WorkflowRunDetails access={access} run={run} now={now} hasMark wasOpenRef={wasOpenRef}>
         {answer !== null && run.status === 'running' && (
           <SentLine icon={Check}>You answered “{answer}” · Continuing</SentLine>
         )}
@@ -60,12 +59,6 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
     </div>
   )
 }
-
-const RunMark = () => (
-  <span className="grid size-7 shrink-0 place-items-center rounded-md bg-brand text-brand-fg">
-    <Icon icon={Workflow} />
-  </span>
-)
 
 const pollMs = 10_000
 

@@ -39,7 +39,8 @@ export interface WorkflowRunDetailsProps {
   now: number
   /** Begins open, since this whole run is known, and comes into view. */
   isNew?: boolean
-  icon?: ReactNode
+  /** Among messages, a mark tells from afar what the card is and whether it waits for the person. */
+  hasMark?: boolean
   /** Whether the card was open, for when it gives its place to something else for a while. */
   wasOpenRef?: RefObject<boolean>
   /** Stands under the head. */
@@ -52,7 +53,7 @@ export function WorkflowRunDetails({
   run,
   now,
   isNew = false,
-  icon,
+  hasMark,
   wasOpenRef,
   children,
 }: WorkflowRunDetailsProps) {
@@ -83,7 +84,7 @@ export function WorkflowRunDetails({
   }, [isNew])
   return (
     <CollapsibleRoot ref={card} open={state.open} onOpenChange={setOpen} className="flex flex-col">
-      <WorkflowRunHeader run={state.run} now={now} icon={icon} />
+      <WorkflowRunHeader run={state.run} now={now} hasMark={hasMark} />
       {children && <div className="pt-3">{children}</div>}
       <Pause details={details} state={state} />
       <CollapsiblePanel>

@@ -1,10 +1,9 @@
-import type { ReactNode } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { HeadlessCollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
 import { focusOutlineInside } from '#ui/base/kit/core/states.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
-import { ChevronDown } from '#ui/base/kit/icons/registry.ts'
+import { ChevronDown, Workflow } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import { formatUsd } from '../texts/numbers.ts'
@@ -18,7 +17,15 @@ function originOf({ source, started_by }: WorkflowRun): string | null {
 }
 
 /** Opens and closes the details of a run. */
-export function WorkflowRunHeader({ run, now, icon }: { run: WorkflowRun; now: number; icon?: ReactNode }) {
+export function WorkflowRunHeader({
+  run,
+  now,
+  hasMark = false,
+}: {
+  run: WorkflowRun
+  now: number
+  hasMark?: boolean | undefined
+}) {
   const started = relativeTimeText(run.started_at, now)
   const badge = runStatusBadge(run)
   const facts = [
@@ -35,7 +42,7 @@ export function WorkflowRunHeader({ run, now, icon }: { run: WorkflowRun; now: n
         focusOutlineInside,
       )}
     >
-      {icon}
+      {hasMark && <RunMark isAsking={run.can_approve || run.needs_you} />}
       <span className="min-w-0 flex-1">
         <Text weight="medium" breakWords className="block">
           {runTitle(run)}
@@ -56,3 +63,17 @@ export function WorkflowRunHeader({ run, now, icon }: { run: WorkflowRun; now: n
     </HeadlessCollapsibleTrigger>
   )
 }
+
+/** Yellow means that it is the person's turn. */
+const RunMark = ({ isAsking }: { isAsking: boolean }) => (
+  <span
+    className={mergeClassNames(
+      'grid size-7 shrink-0 place-items-center rounded-md',
+      isAsking
+        ? 'bg-brand text-brand-fg dark:bg-brand-subtle dark:text-brand'
+        : 'bg-surface-hover dark:bg-surface-pressed',
+    )}
+  >
+    <Icon icon={Workflow} />
+  </span>
+)

@@ -12,6 +12,8 @@ export interface WorkflowAccess {
   readonly api: WorkflowApi
   readonly call: Pick<AgentCall, 'organizationId' | 'agentId'>
   readonly openLink?: ((url: string) => void) | undefined
+  /** Lives as long as the person is signed in. An answer that they have begun is kept with it. */
+  readonly signIn?: object
 }
 
 /** The earlier value when the next one says the same: a poll that brings nothing new changes nothing. */

@@ -61,6 +61,7 @@ export function RunStepView({ access, runId, step, onRetry, retrying }: RunStepV
             <Button
               variant="ghost"
               size="compact"
+              flush={onRetry ? undefined : 'start'}
               disabled={isLoading}
               focusableWhenDisabled
               onClick={() => void loadOutput()}

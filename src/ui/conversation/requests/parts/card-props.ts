@@ -11,6 +11,8 @@ export interface RequestActions {
   refresh(): Promise<void>
   /** Opens the page where the person signs in to the app. */
   signIn(): Promise<void>
+  /** The person wants to answer in their own words. */
+  writeMessage(): void
   /** The person goes on, so that what went wrong before need not be said any more. */
   dismissError(): void
 }

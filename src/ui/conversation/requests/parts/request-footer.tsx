@@ -39,7 +39,7 @@ export function RequestFooter({
   status,
   tone = 'quiet',
   hint,
-  dismissLabel = 'Answer in a message',
+  dismissLabel,
   buttons,
   ...card
 }: RequestFooterProps) {
@@ -57,9 +57,14 @@ export function RequestFooter({
           <RequestButton
             variant="quiet"
             isEnabled={standing.mayRespond}
-            onPress={() => answering.run(() => actions.decide({ operation: 'respond', confirmed: false }))}
+            onPress={() =>
+              answering.run(() => {
+                if (dismissLabel === undefined) actions.writeMessage()
+                return actions.decide({ operation: 'respond', confirmed: false })
+              })
+            }
           >
-            {dismissLabel}
+            {dismissLabel ?? 'Answer in a message'}
           </RequestButton>
           {standing.mustSendAgain ? (
             <CardButton onClick={() => answering.run(actions.retry)}>Send again</CardButton>

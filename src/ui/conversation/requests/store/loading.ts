@@ -1,3 +1,4 @@
+import { isNetworkFailure } from '#bridge/wire.ts'
 import { errorText, isApiStatus, TavApiError } from '#shared/api-error.ts'
 import { isObject } from '#shared/checks.ts'
 import type { Clock } from '#shared/clock.ts'
@@ -165,6 +166,8 @@ export function createRequestLoading(
     } catch (error) {
       if (signal.aborted) return
       offersBackoff = Math.min(highestBackoff, offersBackoff + 1)
+      // That the agent cannot be reached is told once, above the conversation.
+      if (isNetworkFailure(error) || isApiStatus(error, 503)) return
       state.setOffers({ sharedOffersError: errorText(error, 'Could not load shared skills.') })
     }
   }

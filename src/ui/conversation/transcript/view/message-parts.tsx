@@ -1,6 +1,7 @@
-import { lazy, type ReactNode, Suspense, useSyncExternalStore } from 'react'
+import { type ReactNode, useSyncExternalStore } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { MessagePart, TextPart } from '#shared/records/message-part.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -13,10 +14,10 @@ import { ConversationNote } from './notes.tsx'
 import { useTranscript } from './transcript-context.ts'
 import { TranscriptMarkdown } from './transcript-markdown.tsx'
 
-const MessageImages = lazy(async () => ({ default: (await import('../images/attachments.tsx')).AgentMessageImages }))
-const MessageAttachments = lazy(async () => ({
-  default: (await import('../images/attachments.tsx')).AgentMessageAttachments,
-}))
+const MessageImages = lateComponent(async () => (await import('../images/attachments.tsx')).AgentMessageImages)
+const MessageAttachments = lateComponent(
+  async () => (await import('../images/attachments.tsx')).AgentMessageAttachments,
+)
 
 export interface MessagePartsProps {
   message: PresentedMessage
@@ -136,22 +137,14 @@ function AgentImages({ message, fetchImage }: { message: PresentedMessage; fetch
   const placeholder = (
     <span role="status" aria-label="Loading image" className="shimmer-fill block h-32 w-48 rounded-lg" />
   )
-  return (
-    <Suspense fallback={placeholder}>
-      <MessageImages message={message} fetchImage={fetchImage} />
-    </Suspense>
-  )
+  return <MessageImages message={message} fetchImage={fetchImage} fallback={placeholder} />
 }
 
 function UserAttachments({ message }: { message: PresentedMessage }) {
   const { fetchImage } = useTranscript()
   const hasImages = fetchImage && (message.images?.length || message.localImages?.length)
   if (!hasImages && !message.files?.length) return null
-  return (
-    <Suspense>
-      <MessageAttachments message={message} fetchImage={fetchImage} />
-    </Suspense>
-  )
+  return <MessageAttachments message={message} fetchImage={fetchImage} fallback={null} />
 }
 
 /** Requests and runs tell in a text what they are about. It stands here until their own view does. */

@@ -1,12 +1,12 @@
 import { type ReactNode, useId } from 'react'
 import type { Interaction } from '#shared/records/interaction.ts'
-import { linkClicks } from '../../../cards/frame/card-link.tsx'
 import { type CardStatus, CardStatusGlyph } from '../../../cards/kit/status-glyph.tsx'
-import { CardBanner, CardSurface } from '../../../cards/kit/surface.tsx'
+import { CardBanner } from '../../../cards/kit/surface.tsx'
 import { ConnectionSetupCard } from '../../../integrations/connection-setup-card.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { RecoveryButtons } from '../../parts/recovery.tsx'
 import { AgentRequestDetails } from '../../parts/request-details.tsx'
+import { RequestSurface } from '../../parts/request-frame.tsx'
 import type { Answering } from '../../parts/use-answering.ts'
 
 export interface AccountState {
@@ -75,13 +75,10 @@ export function AccountFrame({
 }: AccountFrameProps) {
   const titleId = useId()
   return (
-    <CardSurface
-      ref={answering.card}
+    <RequestSurface
+      {...{ entry, standing, onOpenLink, answering, titleId }}
       className="request-setup"
       data-asking={standing.isAsking || undefined}
-      aria-labelledby={titleId}
-      aria-busy={standing.isSending || entry.loading || undefined}
-      onClick={linkClicks(onOpenLink)}
     >
       <ConnectionSetupCard
         provider={provider}
@@ -112,6 +109,6 @@ export function AccountFrame({
         {interaction.payload.description && <p>{interaction.payload.description}</p>}
         {note && <p className="card-muted">{note}</p>}
       </AgentRequestDetails>
-    </CardSurface>
+    </RequestSurface>
   )
 }

@@ -1,18 +1,18 @@
 import { useId, useState } from 'react'
 import type { ChangesItem, ChangesSpec } from '#shared/records/changes.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { joinWithAnd, fillCountTemplate } from '../../../cards/format/words.ts'
 import { CardFold } from '../../../cards/frame/card-fold.tsx'
-import { linkClicks } from '../../../cards/frame/card-link.tsx'
 import { CardInferenceList } from '../../../cards/frame/inference-list.tsx'
 import { CardChoiceGroup } from '../../../cards/kit/choices.tsx'
 import { CardStatusPill } from '../../../cards/kit/marks.tsx'
-import { CardBody, CardHeader, CardSubheading, CardSurface, CardTitle } from '../../../cards/kit/surface.tsx'
+import { CardBody, CardSubheading, CardTitle } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { inOrder, keepPicks, lastPicks, sentPicks } from '../../parts/keep-picks.ts'
 import { RequestButton } from '../../parts/request-button.tsx'
+import { RequestSurface, SourceHeader } from '../../parts/request-frame.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
-import { ToolIcon } from '../../parts/tool-icon.tsx'
 import { focusFirstPick, focusStatus, useAnswering } from '../../parts/use-answering.ts'
 import { ChangeItemRow } from './change-item.tsx'
 import { foldChangeItems, initialTicks, lowerFirst, sharedChangeField, withoutEnd } from './changes-model.ts'
@@ -32,7 +32,11 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
   const { changes: spec, source_icon_url } = interaction.payload
   const { source, items, apply, noun, verb } = spec
   const titleId = useId()
-  const [ownTicks, setOwnTicks] = useState<readonly string[]>(() => lastPicks(entry) ?? initialTicks(spec))
+  const [ownTicks, setOwnTicks] = useKeptState(
+    interaction.payload,
+    'picks',
+    () => lastPicks(entry) ?? initialTicks(spec),
+  )
   const [isNudged, setNudged] = useState(false)
   /** The second press that something which cannot be undone needs, with the wish of the first. */
   const [confirming, setConfirming] = useState<{ alwaysAllow: boolean } | null>(null)
@@ -76,20 +80,11 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
   }
 
   return (
-    <CardSurface
-      ref={answering.card}
-      aria-labelledby={titleId}
-      aria-busy={standing.isSending || entry.loading || undefined}
-      onClick={linkClicks(props.onOpenLink)}
-    >
-      <CardHeader
-        tool={source.tool}
-        icon={<ToolIcon tool={source.tool} src={source_icon_url} />}
-        path={source.path}
-        readAt={source.read_at}
-        href={source.url}
+    <RequestSurface {...{ entry, standing, answering, titleId }} onOpenLink={props.onOpenLink}>
+      <SourceHeader
+        {...{ source, standing }}
+        logo={source_icon_url}
         status={!isConfirmed && <CardStatusPill>Preview</CardStatusPill>}
-        isAsking={standing.isAsking}
       />
       <CardTitle
         id={titleId}
@@ -171,7 +166,7 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
       ) : (
         <ChangesOutcome {...props} approveLabel={approveLabel} ticked={items.filter(({ id }) => ticked.includes(id))} />
       )}
-    </CardSurface>
+    </RequestSurface>
   )
 }
 

@@ -1,17 +1,17 @@
 import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import type { ChoicePayload } from '#shared/records/choice.ts'
-import { linkClicks } from '../../../cards/frame/card-link.tsx'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { CardChoiceGroup, CardChoiceRow, CardSegmented } from '../../../cards/kit/choices.tsx'
 import { CardSelect } from '../../../cards/kit/fields.tsx'
 import { CardInferenceChip, CardKey } from '../../../cards/kit/marks.tsx'
 import { CardStatusGlyph } from '../../../cards/kit/status-glyph.tsx'
-import { CardBody, CardHeader, CardSubheading, CardSurface, CardTitle } from '../../../cards/kit/surface.tsx'
+import { CardBody, CardHeader, CardSubheading, CardTitle } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { inOrder, keepPicks, lastPicks, sentPicks } from '../../parts/keep-picks.ts'
 import { RequestButton } from '../../parts/request-button.tsx'
+import { RequestSurface, SourceHeader } from '../../parts/request-frame.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
-import { ToolIcon } from '../../parts/tool-icon.tsx'
 import { focusFirstPick, useAnswering } from '../../parts/use-answering.ts'
 import { choicePresentation, restText } from './choice-model.ts'
 
@@ -29,7 +29,7 @@ export function AgentChoiceCard(props: RequestCardProps<'choice'>) {
   const { options, multiple } = choice
   const titleId = useId()
   const controls = useRef<HTMLDivElement>(null)
-  const [picked, setPicked] = useState<readonly string[]>(() => lastPicks(entry) ?? [])
+  const [picked, setPicked] = useKeptState(interaction.payload, 'picks', () => lastPicks(entry) ?? [])
   const [isNudged, setNudged] = useState(false)
   const answering = useAnswering(props, ({ choice: before }) => {
     setPicked(keepPicks(picked, before.options, options, ({ value }) => value))
@@ -66,20 +66,9 @@ export function AgentChoiceCard(props: RequestCardProps<'choice'>) {
   }
 
   return (
-    <CardSurface
-      ref={answering.card}
-      aria-labelledby={titleId}
-      aria-busy={standing.isSending || entry.loading || undefined}
-      onClick={linkClicks(props.onOpenLink)}
-    >
+    <RequestSurface {...{ entry, standing, answering, titleId }} onOpenLink={props.onOpenLink}>
       {source ? (
-        <CardHeader
-          tool={source.tool}
-          icon={<ToolIcon tool={source.tool} src={source_icon_url} />}
-          path={source.path}
-          href={source.url}
-          isAsking={standing.isAsking}
-        />
+        <SourceHeader {...{ source, standing }} logo={source_icon_url} />
       ) : (
         <CardHeader tool="orlet" path="needs an answer before it continues" isAsking={standing.isAsking} />
       )}
@@ -121,7 +110,7 @@ export function AgentChoiceCard(props: RequestCardProps<'choice'>) {
       ) : (
         <ChoiceOutcome {...props} />
       )}
-    </CardSurface>
+    </RequestSurface>
   )
 }
 

@@ -1,17 +1,17 @@
 import { type ReactNode, useCallback, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { FormSpec } from '#shared/records/form-spec.ts'
 import type { InteractionAnswer } from '#shared/records/interaction-response.ts'
-import { linkClicks } from '../../../cards/frame/card-link.tsx'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { CardInferenceList } from '../../../cards/frame/inference-list.tsx'
 import { CardChoiceGroup } from '../../../cards/kit/choices.tsx'
 import { CardStatusPill } from '../../../cards/kit/marks.tsx'
-import { CardBody, CardHeader, CardSubheading, CardSurface, CardTitle } from '../../../cards/kit/surface.tsx'
+import { CardBody, CardSubheading, CardTitle } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { inOrder, keepPicks, lastPicks } from '../../parts/keep-picks.ts'
 import { RequestButton } from '../../parts/request-button.tsx'
+import { RequestSurface, SourceHeader } from '../../parts/request-frame.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
-import { ToolIcon } from '../../parts/tool-icon.tsx'
 import { type Answering, focusFirstPick, focusStatus, useAnswering } from '../../parts/use-answering.ts'
 import { FormErrorSummary } from './form-errors.tsx'
 import { FormFieldRow, FormReadRow } from './form-field-row.tsx'
@@ -35,8 +35,10 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   const { form, source_icon_url } = interaction.payload
   const { source, items, noun, submit } = form
   const titleId = useId()
-  const [state, setState] = useState(() => createFormState(form, entry.answer))
-  const [ownKept, setOwnKept] = useState<readonly string[]>(
+  const [state, setState] = useKeptState(interaction.payload, 'fields', () => createFormState(form, entry.answer))
+  const [ownKept, setOwnKept] = useKeptState(
+    interaction.payload,
+    'picks',
     () => (entry.answer?.items && lastPicks(entry)) ?? keptAtFirst(form),
   )
   const [message, setMessage] = useState<ReactNode>(null)
@@ -108,20 +110,11 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   }
 
   return (
-    <CardSurface
-      ref={answering.card}
-      aria-labelledby={titleId}
-      aria-busy={standing.isSending || entry.loading || undefined}
-      onClick={linkClicks(props.onOpenLink)}
-    >
-      <CardHeader
-        tool={source.tool}
-        icon={<ToolIcon tool={source.tool} src={source_icon_url} />}
-        path={source.path}
-        readAt={source.read_at}
-        href={source.url}
+    <RequestSurface {...{ entry, standing, answering, titleId }} onOpenLink={props.onOpenLink}>
+      <SourceHeader
+        {...{ source, standing }}
+        logo={source_icon_url}
         status={!isConfirmed && <CardStatusPill>Draft</CardStatusPill>}
-        isAsking={standing.isAsking}
       />
       <CardTitle
         id={titleId}
@@ -190,7 +183,7 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
           closedDetail="Nothing was written."
         />
       )}
-    </CardSurface>
+    </RequestSurface>
   )
 }
 

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { RecordsAction } from '#shared/records/cards/records.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { fillCountTemplate, joinWithAnd } from '../../../cards/format/words.ts'
 import { chooseRecordsLayout } from '../../../cards/records/choose-layout.ts'
 import { recordTitle } from '../../../cards/records/record-title.ts'
@@ -24,7 +25,7 @@ export function AgentRecordsCard(props: RequestCardProps<'records'>) {
   const { response, payload } = interaction
   const { records: spec, source_icon_url } = payload
   const { records, noun, select } = spec
-  const [ownTicks, setOwnTicks] = useState<readonly string[]>(() => lastPicks(entry) ?? [])
+  const [ownTicks, setOwnTicks] = useKeptState(payload, 'picks', () => lastPicks(entry) ?? [])
   const [isNudged, setNudged] = useState(false)
   const answering = useAnswering(props, ({ records: before }) => {
     setOwnTicks(keepPicks(ownTicks, before.records, records, ({ id }) => id))

@@ -1,6 +1,7 @@
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import type { InteractionResults } from '#shared/records/interaction-response.ts'
 import type { Skill, SkillResult } from '#shared/records/skill-bundle.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
@@ -46,7 +47,9 @@ export function AgentSkillInstallCard(props: SkillProps) {
   const { title, description, shared_by, skill_bundle } = interaction.payload
   const { source, skills } = skill_bundle
   const titleId = useId()
-  const [ownPicks, setOwnPicks] = useState<readonly string[]>(
+  const [ownPicks, setOwnPicks] = useKeptState(
+    interaction.payload,
+    'picks',
     () => lastPicks(entry) ?? skills.filter(({ selected }) => selected).map(({ name }) => name),
   )
   const answering = useAnswering(props, ({ skill_bundle: before }) => {

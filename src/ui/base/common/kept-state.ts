@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react'
+
+const keptBy = new WeakMap<object, Map<string, unknown>>()
+
+/**
+ * State that outlives its component, for as long as `owner` is there: what the person has begun is as they left it when
+ * they come back. Without an owner it is ordinary state.
+ */
+export function useKeptState<Value>(owner: object | undefined, name: string, start: () => Value) {
+  const [value, setValue] = useState(() => {
+    const kept = owner && keptBy.get(owner)
+    return kept?.has(name) ? (kept.get(name) as Value) : start()
+  })
+  useEffect(() => {
+    if (!owner) return
+    const kept = keptBy.get(owner) ?? new Map<string, unknown>()
+    keptBy.set(owner, kept.set(name, value))
+  }, [owner, name, value])
+  return [value, setValue] as const
+}
