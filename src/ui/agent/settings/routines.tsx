@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { errorText, isAccessLost } from '#shared/api-error.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -32,7 +32,7 @@ export function AgentRoutines() {
     <RoutinesPanel
       data={page}
       setData={inspector.replaceRoutines}
-      updateRoutine={(routineId, change, signal) => api.sidebar.updateRoutine({ ...call, routineId, change, signal })}
+      updateRoutine={(routineId, change) => api.sidebar.updateRoutine({ ...call, routineId, change })}
       loading={isLoading || (!page && state === 'loading')}
       loadError={hasFailed || (!page && state === 'failed') ? 'Could not load routines.' : null}
       load={(cursor) => void load(cursor)}
@@ -53,7 +53,6 @@ export interface RoutinesPanelProps {
   updateRoutine: (
     routineId: string,
     change: RoutineChange,
-    signal: AbortSignal,
   ) => Promise<{ readonly routine: Routine; readonly can_manage?: boolean }>
   loading: boolean
   loadError: string | null
@@ -71,8 +70,16 @@ export function RoutinesPanel(props: RoutinesPanelProps) {
   return (
     <SettingsSection
       title="Routines"
+      className="px-2"
       action={
-        <Button variant="ghost" size="compact" disabled={isBusy} focusableWhenDisabled onClick={() => load()}>
+        <Button
+          variant="ghost"
+          size="compact"
+          flush="end"
+          disabled={isBusy}
+          focusableWhenDisabled
+          onClick={() => load()}
+        >
           Refresh
         </Button>
       }
@@ -107,25 +114,15 @@ export function RoutinesPanel(props: RoutinesPanelProps) {
 function useRoutineChanges({ data, setData, updateRoutine }: RoutinesPanelProps) {
   const [pending, setPending] = useState<ReadonlyMap<string, RoutineChange>>(new Map())
   const [error, setError] = useState<string | null>(null)
-  const running = useRef(new Map<string, AbortController>())
-  useEffect(() => {
-    const { current } = running
-    return () => {
-      for (const change of current.values()) change.abort()
-      current.clear()
-    }
-  }, [])
+  const running = useRef(new Set<string>())
 
   async function change(routineId: string, patch: RoutineChange) {
     if (!data?.can_manage || running.current.has(routineId)) return
-    const controller = new AbortController()
-    const { signal } = controller
-    running.current.set(routineId, controller)
+    running.current.add(routineId)
     setPending((known) => new Map(known).set(routineId, patch))
     setError(null)
     try {
-      const answer = await updateRoutine(routineId, patch, signal)
-      if (signal.aborted) return
+      const answer = await updateRoutine(routineId, patch)
       await setData(
         (page) =>
           page && {
@@ -135,11 +132,9 @@ function useRoutineChanges({ data, setData, updateRoutine }: RoutinesPanelProps)
           },
       )
     } catch (failure) {
-      if (signal.aborted) return
       if (isAccessLost(failure)) await setData(() => null)
       setError(errorText(failure, 'Routine could not be updated. Refresh and try again.'))
     }
-    if (signal.aborted) return
     running.current.delete(routineId)
     setPending((known) => new Map([...known].filter(([id]) => id !== routineId)))
   }

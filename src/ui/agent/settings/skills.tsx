@@ -20,7 +20,7 @@ export function SkillsSettings() {
   const state = useLoadState(inspector.skills)
   const { pending, error, run } = useAction()
   const toggle = (name: string, enabled: boolean) =>
-    void run((signal) => inspector.updateSkill(name, enabled, signal), 'Could not update skills.')
+    void run(() => inspector.updateSkill(name, enabled), 'Could not update skills.')
   return (
     <section aria-label="Skills" className="flex flex-col gap-3">
       {error && <Callout tone="danger" description={error} />}

@@ -18,10 +18,10 @@ export type ReadRecord<T> = (signal: AbortSignal, shown: T | null) => Promise<T>
 export interface RecordControl<T> extends ReadableStore<RecordState<T>> {
   /** Only the latest read counts. Refused while a change is being saved. */
   load(read?: ReadRecord<T>): Promise<boolean>
-  /** One change at a time. `write` gives the record as it is afterwards. */
-  save(write: (signal: AbortSignal, current: T) => Promise<T>, failure?: string): Promise<boolean>
+  /** One change at a time. `write` gives the record as it is afterwards, and ends by itself also after `close`. */
+  save(write: (current: T) => Promise<T>, failure?: string): Promise<boolean>
   replace(data: T | null): void
-  /** Ends what is under way; nothing of it shows any more. */
+  /** Nothing that is under way shows any more. */
   close(): void
 }
 
@@ -36,7 +36,8 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
   })
   const set = (change: Partial<RecordState<T>>) => store.set({ ...store.getSnapshot(), ...change })
   let reading = new AbortController()
-  let writing = new AbortController()
+  /** The change whose answer is awaited. */
+  let awaited: symbol | null = null
 
   return {
     getSnapshot: store.getSnapshot,
@@ -64,15 +65,15 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
       const { data, pending } = store.getSnapshot()
       if (data === null || pending) return false
       reading.abort()
-      const { signal } = (writing = new AbortController())
+      const change = (awaited = Symbol('change'))
       set({ pending: true, loading: false, error: null, fieldErrors: null })
       try {
-        const saved = await write(signal, data)
-        if (signal.aborted) return false
+        const saved = await write(data)
+        if (awaited !== change) return false
         set({ data: saved, pending: false })
         return true
       } catch (error) {
-        if (signal.aborted) return false
+        if (awaited !== change) return false
         const fieldErrors = error instanceof TavApiError ? error.errors : null
         set({ pending: false, error: errorText(error, failure), fieldErrors })
         return false
@@ -81,7 +82,7 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
 
     close() {
       reading.abort()
-      writing.abort()
+      awaited = null
       set({ loading: false, pending: false })
     },
   }

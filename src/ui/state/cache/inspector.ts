@@ -103,12 +103,11 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
       return value
     },
 
-    async updateRepositories(change, signal) {
+    async updateRepositories(change) {
       if (!repositories.value()?.can_manage) throw new Error('Repository access cannot be changed.')
-      const { check } = availability(signal)
-      check()
-      const value = await api.repositories.save({ organizationId, agentId, body: change, signal }).finally(check)
-      repositories.set(value)
+      const isCurrent = context.guard(agentId)
+      const value = await api.repositories.save({ organizationId, agentId, body: change })
+      if (isCurrent()) repositories.set(value)
       return value
     },
 
@@ -127,14 +126,14 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
       })
     },
 
-    async updateSkill(name, enabled, signal) {
+    async updateSkill(name, enabled) {
       const value = skills.value()
       const skill = value?.skills.find((one) => one.name === name)
       if (!value?.can_manage || !skill?.can_configure) throw new Error('This skill cannot be changed.')
-      const { isAvailable } = availability(signal)
+      const isCurrent = context.guard(agentId)
       const change = { name, enabled, version: value.version }
-      const saved = await api.sidebar.updateSkill({ organizationId, agentId, body: change, signal })
-      if (isAvailable()) skills.set(saved)
+      const saved = await api.sidebar.updateSkill({ organizationId, agentId, body: change })
+      if (isCurrent()) skills.set(saved)
     },
 
     async loadLibrary(cursor) {

@@ -148,9 +148,9 @@ export interface Inspector {
   restoreRepositories(): Promise<RepositoriesValue | undefined>
   /** Only the answer without a search is kept. */
   readRepositories(search: string | null | undefined, signal: AbortSignal): Promise<RepositoriesValue>
-  updateRepositories(change: JsonObject, signal: AbortSignal): Promise<RepositoriesValue>
+  updateRepositories(change: JsonObject): Promise<RepositoriesValue>
   updateIntegration(connectionId: string, enabled: boolean, signal: AbortSignal): Promise<void>
-  updateSkill(name: string, enabled: boolean, signal: AbortSignal): Promise<void>
+  updateSkill(name: string, enabled: boolean): Promise<void>
   /** Without a cursor all pages are read anew; with one, that page is added. */
   loadLibrary(cursor?: string | null): Promise<void>
   loadRoutines(cursor?: string | null): Promise<void>

@@ -51,7 +51,7 @@ export function AccountSignIn({ api, provider, agentId, savedIds, disabled, onSa
 
   const update = (action: SubscriptionAction) =>
     void control.save(
-      (signal) => api.updateConnection({ agentId, action, signal }),
+      () => api.updateConnection({ agentId, action }),
       'Could not update subscriptions. Refresh and try again.',
     )
   const isRunning = data !== null && isSigningIn(data)

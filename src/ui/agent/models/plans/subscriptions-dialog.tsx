@@ -58,14 +58,15 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
   const accounts = (data?.accounts ?? []).filter((account) => account.provider === provider)
   const disabled = isClosed || pending
 
-  const write = (change: (signal: AbortSignal) => Promise<unknown>) =>
-    control.save(async (signal) => {
-      await change(signal)
-      return api.list({ signal })
+  const write = (change: () => Promise<unknown>) =>
+    control.save(async () => {
+      await change()
+      return api.list({})
     }, saveFailure)
 
   return (
-    <div className="flex min-h-80">
+    // As high as the longest of its pages: the dialog would jump between them.
+    <div className="flex min-h-100">
       <ul aria-label="Subscription provider" className="flex w-44 shrink-0 flex-col gap-0.5 border-e border-line p-2">
         {planProviders.map((each) => (
           <li key={each}>
@@ -138,7 +139,7 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
             disabled={disabled}
             onStart={() => undefined}
             onSaveClaude={async (token, label) => {
-              const isSaved = await write((signal) => api.saveClaude({ token, ...(label && { label }), signal }))
+              const isSaved = await write(() => api.saveClaude({ token, ...(label && { label }) }))
               if (isSaved) setIsAdding(false)
               return isSaved
             }}
@@ -160,7 +161,7 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
             disabled={disabled}
             onSave={async (profileId) => {
               const agentId = data.connection_agent!.id
-              if (await write((signal) => api.importAccount({ agentId, profileId, signal }))) setIsAdding(false)
+              if (await write(() => api.importAccount({ agentId, profileId }))) setIsAdding(false)
             }}
           />
         )}
@@ -174,7 +175,7 @@ interface AccountListProps {
   accounts: readonly SubscriptionAccount[]
   disabled: boolean
   api: AccountsApi
-  write: (change: (signal: AbortSignal) => Promise<unknown>) => Promise<boolean>
+  write: (change: () => Promise<unknown>) => Promise<boolean>
 }
 
 function AccountList({ provider, accounts, disabled, api, write }: AccountListProps) {
@@ -189,7 +190,7 @@ function AccountList({ provider, accounts, disabled, api, write }: AccountListPr
       />
     )
   }
-  const change = async (action: (signal: AbortSignal) => Promise<unknown>) => {
+  const change = async (action: () => Promise<unknown>) => {
     if (!(await write(action))) throw new Error(saveFailure)
   }
   const agents = chosen.agents ?? []
@@ -204,8 +205,8 @@ function AccountList({ provider, accounts, disabled, api, write }: AccountListPr
             disabled={disabled}
             onSelect={() => setChosenId(account.id)}
             actions={{
-              rename: (label) => change((signal) => api.rename({ accountId: account.id, label, signal })),
-              remove: () => change((signal) => api.remove({ accountId: account.id, signal })),
+              rename: (label) => change(() => api.rename({ accountId: account.id, label })),
+              remove: () => change(() => api.remove({ accountId: account.id })),
             }}
           />
         ))}

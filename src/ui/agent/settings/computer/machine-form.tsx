@@ -29,14 +29,13 @@ export function MachineForm({ state: { data, pending, error }, control, onSaved 
 
   async function save(event: FormEvent) {
     event.preventDefault()
-    const isSaved = await control.save((signal, profile) =>
+    const isSaved = await control.save((profile) =>
       api.sandboxes.select({
         ...call,
         body: {
           integration_id: value === managed ? null : value,
           expected_generation: profile.selection?.generation ?? 0,
         },
-        signal,
       }),
     )
     if (!isSaved) return

@@ -54,7 +54,7 @@ export function RuntimeForm({ state: { data, pending, error, fieldErrors }, cont
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!isChanged || !isAcknowledged) return
-    const isSaved = await control.save((signal, { version }) =>
+    const isSaved = await control.save(({ version }) =>
       api.sidebar.updateRuntime({
         ...call,
         body: {
@@ -63,7 +63,6 @@ export function RuntimeForm({ state: { data, pending, error, fieldErrors }, cont
           ...(profile !== 'custom' && { profile }),
           acknowledge_reset: true,
         },
-        signal,
       }),
     )
     if (!isSaved) return
@@ -155,11 +154,10 @@ export function ResetSandbox({ control, onSaved }: Pick<RuntimeFormProps, 'contr
 
   async function reset() {
     if (!isConfirmed) throw new Error('Confirm first that the files may be deleted.')
-    const isReset = await control.save((signal, { version }) =>
+    const isReset = await control.save(({ version }) =>
       api.sidebar.resetRuntime({
         ...call,
         body: { expected_version: version, acknowledge_data_loss: true },
-        signal,
       }),
     )
     if (!isReset) throw new Error(control.getSnapshot().error ?? 'The sandbox could not be reset.')

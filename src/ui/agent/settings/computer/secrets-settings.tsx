@@ -42,8 +42,8 @@ function EnvironmentVariables() {
 
   async function change(name: string, body: VariableChange, done: string): Promise<boolean> {
     setStatus(null)
-    const isSaved = await control.save((signal, { version }) =>
-      api.sidebar.updateEnvironment({ ...call, body: { expected_version: version, name, ...body }, signal }),
+    const isSaved = await control.save(({ version }) =>
+      api.sidebar.updateEnvironment({ ...call, body: { expected_version: version, name, ...body } }),
     )
     if (isSaved) setStatus(done)
     return isSaved
@@ -160,7 +160,7 @@ function VariableRow({ variable: { name, setup_only }, disabled, onReplace, onRe
         <ConfirmDialog
           tone="danger"
           trigger={
-            <Button variant="ghost" size="compact" disabled={disabled} aria-label={`Remove ${name}`}>
+            <Button variant="ghost" size="compact" flush="end" disabled={disabled} aria-label={`Remove ${name}`}>
               Remove
             </Button>
           }

@@ -39,7 +39,9 @@ export function BranchCheck({ repositoryId }: { repositoryId: string }) {
 
   return (
     <Collapsible.Root>
-      <Collapsible.Trigger>Check setup on a branch</Collapsible.Trigger>
+      <Collapsible.Trigger chevron variant="inline">
+        Check setup on a branch
+      </Collapsible.Trigger>
       <Collapsible.Panel>
         <form onSubmit={(event) => void check(event)} className="flex flex-col gap-2 pt-2">
           <div className="flex gap-2">

@@ -37,7 +37,7 @@ export function RepositoriesSettings() {
         action={
           isIdle &&
           (error || !fresh) && (
-            <Button variant="ghost" size="compact" onClick={() => void control.reload()}>
+            <Button variant="ghost" size="compact" flush="end" onClick={() => void control.reload()}>
               Reload saved access
             </Button>
           )
@@ -114,6 +114,7 @@ function GrantedRepository({ id, state, control }: PartProps & { id: string }) {
           <Button
             variant="ghost"
             size="compact"
+            flush="end"
             aria-label={`Remove ${name}`}
             disabled={state.pending || state.loading || !state.fresh}
             onClick={remove}

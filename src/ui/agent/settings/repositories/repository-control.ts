@@ -25,7 +25,6 @@ export interface RepositoryControlOptions {
   readonly read: (search: string, signal: AbortSignal) => Promise<RepositoriesValue>
   readonly save: (
     body: Pick<RepositoriesValue, 'work_repositories'> & { readonly expected_version: RepositoriesValue['version'] },
-    signal: AbortSignal,
   ) => Promise<RepositoriesValue>
   /** What was read at an earlier time. */
   readonly stored?: () => Promise<RepositoriesValue | undefined>
@@ -56,7 +55,9 @@ export function createRepositoryControl({ read, save, stored }: RepositoryContro
     ...quietState,
   })
   const set = (change: Partial<RepositoryState>) => store.set({ ...store.getSnapshot(), ...change })
-  let request = new AbortController()
+  let reading = new AbortController()
+  /** The change whose answer is awaited. */
+  let awaited: symbol | null = null
   let isDisposed = false
   let lastSearch = ''
   let queuedSearch: string | null = null
@@ -91,8 +92,8 @@ export function createRepositoryControl({ read, save, stored }: RepositoryContro
   async function load(search: string, replace: boolean, quiet = false): Promise<void> {
     if (isDisposed || store.getSnapshot().pending) return
     lastSearch = search
-    request.abort()
-    const { signal } = (request = new AbortController())
+    reading.abort()
+    const { signal } = (reading = new AbortController())
     set({ loading: true, ...(!quiet && quietState) })
     try {
       if (!store.getSnapshot().data) {
@@ -125,7 +126,8 @@ export function createRepositoryControl({ read, save, stored }: RepositoryContro
     dispose() {
       isDisposed = true
       queuedSearch = null
-      request.abort()
+      reading.abort()
+      awaited = null
       set({ loading: false, pending: false })
     },
     reload: () => load(lastSearch, true),
@@ -142,16 +144,16 @@ export function createRepositoryControl({ read, save, stored }: RepositoryContro
     async save() {
       const { data, draft, dirty } = store.getSnapshot()
       if (!dirty || !data || !isEditable(store.getSnapshot())) return
-      const { signal } = (request = new AbortController())
+      const change = (awaited = Symbol('change'))
       set({ pending: true, ...quietState })
       let hasFailed = false
       try {
-        const answer = await save({ expected_version: data.version, work_repositories: draft }, signal)
-        if (signal.aborted) return
+        const answer = await save({ expected_version: data.version, work_repositories: draft })
+        if (awaited !== change) return
         takeWhole(answer, true)
         set({ saved: true })
       } catch (error) {
-        if (signal.aborted) return
+        if (awaited !== change) return
         hasFailed = true
         set({
           fieldErrors: error instanceof TavApiError ? error.errors : null,

@@ -55,6 +55,7 @@ export function ManagersSetting({ canManageSharing, disabled }: { canManageShari
                 <Button
                   variant="ghost"
                   size="compact"
+                  flush="end"
                   disabled={isBlocked}
                   aria-label={`Remove ${manager.name}`}
                   onClick={() =>

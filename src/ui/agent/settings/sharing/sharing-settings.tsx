@@ -60,7 +60,18 @@ function Audience() {
   }
 
   return (
-    <SettingsSection title="Team">
+    <SettingsSection
+      title="Team"
+      action={
+        isBusy &&
+        !change.error &&
+        !review && (
+          <Text role="status" tone="muted">
+            Updating sharing…
+          </Text>
+        )
+      }
+    >
       <SettingsRow
         htmlFor={switchId}
         title="Share with team"
@@ -92,11 +103,6 @@ function Audience() {
             </Button>
           }
         />
-      )}
-      {isBusy && !change.error && !review && (
-        <Text as="p" role="status" tone="muted">
-          Updating sharing…
-        </Text>
       )}
       {failed && (
         <Callout

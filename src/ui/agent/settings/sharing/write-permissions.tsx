@@ -17,8 +17,8 @@ export function AlwaysAllowedWrites() {
     loadFailure,
   )
   const remove = ({ id }: WritePermission) =>
-    void control.save(async (signal, current) => {
-      await api.agents.revokeWritePermission({ ...call, permissionId: id, signal })
+    void control.save(async (current) => {
+      await api.agents.revokeWritePermission({ ...call, permissionId: id })
       return current.filter((permission) => permission.id !== id)
     }, 'Couldn’t remove this. Try again.')
 
@@ -58,6 +58,7 @@ export function AlwaysAllowedWrites() {
           <Button
             variant="ghost"
             size="compact"
+            flush="end"
             disabled={pending}
             aria-label={`Remove ${permission.tool}`}
             onClick={() => remove(permission)}
