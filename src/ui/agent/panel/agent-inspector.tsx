@@ -5,6 +5,7 @@ import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentPlaceholder } from '#ui/conversation/documents/document-placeholder.tsx'
 import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
 import { useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
+import { useEarlierView } from './earlier-view.ts'
 import { HeaderSlotProvider } from './header-actions.tsx'
 import { usePanelHost } from './panel-host.ts'
 import { AgentPanelTabs } from './panel-tabs.tsx'
@@ -34,6 +35,7 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
     (each) => panelViews[each] !== undefined,
     (each) => each === 'processes' && !hasProcesses,
   )
+  const cameFrom = useEarlierView(agent.id, state.view)
   const View = state.view && panelViews[state.view]
   return (
     <>
@@ -49,7 +51,7 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
       ) : (
         <AgentPanelTabs state={state} remembered={remembered} onShow={showView} onClose={close}>
           {View && (
-            <SetupFrame key={agent.id} view={state.view!}>
+            <SetupFrame key={agent.id} view={state.view!} cameFrom={cameFrom}>
               <ErrorBoundary key={state.view} title="This view couldn’t open">
                 <View />
               </ErrorBoundary>
@@ -61,22 +63,29 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
   )
 }
 
+interface SetupFrameProps {
+  view: InspectorViewKey
+  cameFrom: InspectorViewKey | null
+  children: ReactNode
+}
+
 /** Gives a view of Setup the way back to the list that it was opened from. */
-function SetupFrame({ view, children }: { view: InspectorViewKey; children: ReactNode }) {
+function SetupFrame({ view, cameFrom, children }: SetupFrameProps) {
   const { agent, showView } = usePanelHost()
-  const [hasReturned, setHasReturned] = useState(false)
   const [slot, setSlot] = useState<Element | null>(null)
-  if (view === 'setup') return <div className={hasReturned ? setupViewTransitions.back : undefined}>{children}</div>
+  if (view === 'setup')
+    return <div className={cameFrom && isSetupView(cameFrom) ? setupViewTransitions.back : undefined}>{children}</div>
   if (!isSetupView(view)) return children
   const back = () => {
-    setHasReturned(true)
     showView('setup')
     focusSetupRow(agent.id, view)
   }
   return (
-    <div key={view} className={mergeClassNames('flex flex-col gap-4', setupViewTransitions.forward)}>
+    <div key={view} className={mergeClassNames('flex flex-col gap-4 px-2', setupViewTransitions.forward)}>
+      {/* The view that stands there at a start, or with another agent, leaves the focus where the person writes. */}
       <SetupViewHeader
         title={setupViews[view].title}
+        takesFocus={cameFrom !== null}
         actions={<div ref={setSlot} className="contents" />}
         onBack={back}
       />

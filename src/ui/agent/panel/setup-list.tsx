@@ -115,13 +115,21 @@ function SetupRow({ id, view, row, onOpen }: { id: string; view: SetupView; row:
 export interface SetupViewHeaderProps {
   title: string
   actions?: ReactNode
+  takesFocus?: boolean
   onBack: () => void
 }
 
-export function SetupViewHeader({ title, actions, onBack }: SetupViewHeaderProps) {
+export function SetupViewHeader({ title, actions, takesFocus = true, onBack }: SetupViewHeaderProps) {
   return (
-    <div className="flex min-w-0 items-center gap-2">
-      <IconButton icon={ArrowLeft} label="Back to Setup" size="compact" autoFocus data-setup-back onClick={onBack} />
+    <div className="-ms-2 flex min-w-0 items-center gap-2">
+      <IconButton
+        icon={ArrowLeft}
+        label="Back to Setup"
+        size="compact"
+        autoFocus={takesFocus}
+        data-setup-back
+        onClick={onBack}
+      />
       <Text as="h2" weight="medium" truncate title={title} className="min-w-0 flex-1">
         {title}
       </Text>

@@ -42,7 +42,7 @@ function AgentNameSetting() {
           </Button>
         )}
       </SettingsRow>
-      {!agent.can_manage && (
+      {agent.can_manage === false && (
         <Text as="p" size="sm" tone="muted">
           Only this agent’s managers can rename it.
         </Text>

@@ -1,3 +1,4 @@
+import { counted } from '#ui/base/common/counted.ts'
 import type { AgentDetail, AppConnectionsPage, SkillsValue } from '#ui/state/api/records.ts'
 
 const firstLine = (text: string) => text.trim().split('\n', 1)[0]!
@@ -15,7 +16,7 @@ export function skillsState({ skills }: SkillsValue): string {
 }
 
 export const repositoriesState = (count: number): string =>
-  count === 0 ? 'None' : `${count} ${count === 1 ? 'repository' : 'repositories'}`
+  count === 0 ? 'None' : counted(count, 'repository', 'repositories')
 
 function total(counts: unknown): number {
   const numbers = Object.values(counts ?? {}).filter((count) => typeof count === 'number')

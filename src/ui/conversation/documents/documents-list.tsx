@@ -89,7 +89,7 @@ export function DocumentsList({ documents, organizationId, agentId, onOpen }: Do
         </Text>
       )}
       {listed && listed.length > 0 && (
-        <div className="flex flex-col">
+        <div className="-mx-2 flex flex-col">
           {listed.map((document) => (
             <PanelRow
               key={document.id}

@@ -27,7 +27,9 @@ export function AppsSettings() {
           </Button>
         </HeaderActions>
       )}
-      <AgentApps catalog={{ isOpen: isBrowsing, onOpenChange: setIsBrowsing }} onTry={tryInComposer} />
+      <div className="-mx-2">
+        <AgentApps catalog={{ isOpen: isBrowsing, onOpenChange: setIsBrowsing }} onTry={tryInComposer} />
+      </div>
     </>
   )
 }

@@ -38,7 +38,7 @@ function EmailChannelRow({ channel }: { channel: EmailChannel }) {
   }
   return (
     <CollapsibleRoot open={isOpen}>
-      <div className="flex min-h-13 items-center gap-3 px-2">
+      <div className="flex min-h-13 items-center gap-3">
         <EmailTile />
         <div className="min-w-0 flex-1">
           <Text as="p" weight="medium">
@@ -58,7 +58,7 @@ function EmailChannelRow({ channel }: { channel: EmailChannel }) {
           </Button>
         )}
       </div>
-      <CollapsiblePanel>
+      <CollapsiblePanel className="-mx-2">
         <AgentInbox state={state} onReload={load} />
       </CollapsiblePanel>
     </CollapsibleRoot>

@@ -46,7 +46,7 @@ function AgentSlack({ settings }: { settings: SlackSettings }) {
   const { version } = settings.app
   return (
     <div className="flex flex-col gap-5">
-      <div className="flex items-center gap-3 px-2">
+      <div className="flex items-center gap-3">
         <AppLogo toolkit="slack" />
         <div className="min-w-0 flex-1">
           <Text as="h3" weight="medium">

@@ -7,7 +7,7 @@ import { SavedFiles } from './saved-files.tsx'
 export function AgentLibrary() {
   const { agent } = usePanelAgent()
   return (
-    <div className="flex flex-col gap-6 pt-2">
+    <div className="flex flex-col gap-6 px-2 pt-2">
       {agent.runtime_version === 'v2' && <PublishedSites />}
       <AgentDocuments />
       <SavedFiles />

@@ -35,6 +35,7 @@ export function PublishedSites() {
         <Button
           variant="ghost"
           size="compact"
+          flush="end"
           disabled={loading}
           focusableWhenDisabled
           onClick={() => void control.load()}
@@ -50,7 +51,7 @@ export function PublishedSites() {
         </Text>
       )}
       {data && data.items.length > 0 && (
-        <div className="flex flex-col gap-1">
+        <div className="-mx-2 flex flex-col gap-1">
           {data.items.map((site) => (
             <SiteRow key={site.id} site={site} onOpen={() => openLink(site.url)} />
           ))}

@@ -45,7 +45,14 @@ export function SavedFiles() {
     <SettingsSection
       title="Saved files"
       action={
-        <Button variant="ghost" size="compact" disabled={loading} focusableWhenDisabled onClick={() => void load()}>
+        <Button
+          variant="ghost"
+          size="compact"
+          flush="end"
+          disabled={loading}
+          focusableWhenDisabled
+          onClick={() => void load()}
+        >
           Refresh
         </Button>
       }
@@ -72,7 +79,7 @@ export function SavedFiles() {
         />
       )}
       {files.length > 0 && (
-        <div className="flex flex-col gap-1">
+        <div className="-mx-2 flex flex-col gap-1">
           {[...Map.groupBy(files, (file) => dayGroup(file.created_at))].map(([group, items]) => (
             <section key={group} aria-label={group}>
               <Text as="h4" size="sm" tone="subtle" className="px-2 pt-2 pb-1">

@@ -105,25 +105,31 @@ export function RelayControl() {
       {page?.agents && (
         <RelayParticipants page={page} owner={owner} nameOf={nameOf} onSent={() => show({ view: 'conversations' })} />
       )}
-      {page?.channels?.map(({ id, name, topic, is_archived }) => (
-        <ListItem
-          key={id}
-          density="panel"
-          title={<span className="text-ui-md">#{name}</span>}
-          description={topic}
-          trailing={is_archived && <Badge size="sm">Archived</Badge>}
-          onClick={() => show({ view: 'channel', target: name })}
-        />
-      ))}
+      {page?.channels && (
+        <div className="-mx-2">
+          {page.channels.map(({ id, name, topic, is_archived }) => (
+            <ListItem
+              key={id}
+              density="panel"
+              title={<span className="text-ui-md">#{name}</span>}
+              description={topic}
+              trailing={is_archived && <Badge size="sm">Archived</Badge>}
+              onClick={() => show({ view: 'channel', target: name })}
+            />
+          ))}
+        </div>
+      )}
       {page?.conversations?.map(({ id, name, participants, last_message, message_count, management_actions }) => (
         <Fragment key={id}>
-          <ListItem
-            density="panel"
-            title={<span className="text-ui-md">{name || participants.map(nameOf).join(', ')}</span>}
-            description={last_message?.text}
-            trailing={<Text size="sm">{message_count} messages</Text>}
-            onClick={() => show({ view: 'dm', target: id })}
-          />
+          <div className="-mx-2">
+            <ListItem
+              density="panel"
+              title={<span className="text-ui-md">{name || participants.map(nameOf).join(', ')}</span>}
+              description={last_message?.text}
+              trailing={<Text size="sm">{message_count} messages</Text>}
+              onClick={() => show({ view: 'dm', target: id })}
+            />
+          </div>
           {owner && (
             <RelayManagementPanel
               key={JSON.stringify(owner)}

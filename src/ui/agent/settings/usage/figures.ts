@@ -1,13 +1,7 @@
 import { lazily } from '#shared/lazily.ts'
 
-const number = lazily(() => new Intl.NumberFormat('en-US'))
 const money = lazily(() => new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 }))
 const day = lazily(() => new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', timeZone: 'UTC' }))
-
-export const formatCount = (count: number): string => number().format(count)
-
-export const counted = (count: number, one: string, many = `${one}s`): string =>
-  `${formatCount(count)} ${count === 1 ? one : many}`
 
 /** `isComplete` is false while some of it has no price yet. */
 export function formatCost(dollars: number, isComplete = true): string {

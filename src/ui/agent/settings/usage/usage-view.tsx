@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { errorText, isAccessLost } from '#shared/api-error.ts'
+import { counted, formatCount } from '#ui/base/common/counted.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -8,7 +9,7 @@ import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { RunUsage, UsageWindow } from '#ui/state/api/run-usage.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
-import { counted, formatCost, formatCount, formatDay, formatShare, formatTokens } from './figures.ts'
+import { formatCost, formatDay, formatShare, formatTokens } from './figures.ts'
 
 const refreshMs = 60_000
 
@@ -22,7 +23,7 @@ export function AgentUsage() {
   const [window, setWindow] = useState<UsageWindow>('30d')
   const { usage, error } = useRunUsage(window)
   return (
-    <div className="flex flex-col gap-5 pt-2">
+    <div className="flex flex-col gap-5 px-2 pt-2">
       <div className="flex items-center justify-between gap-3">
         <Text as="h2" weight="medium">
           Usage

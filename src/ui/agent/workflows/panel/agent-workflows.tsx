@@ -126,9 +126,9 @@ function WorkflowList(props: WorkflowListProps) {
         detail="Definitions and run history"
         onOpen={() => leaveThrough(savedRow, onOpenSaved)}
       />
-      <Separator />
-      {state.summariesError && <Callout tone="danger" description={state.summariesError} />}
-      {isLoading && <Skeleton shape="block" height={144} aria-label="Loading workflows" />}
+      <Separator className="mx-2 w-auto" />
+      {state.summariesError && <Callout tone="danger" description={state.summariesError} className="mx-2" />}
+      {isLoading && <Skeleton shape="block" height={144} aria-label="Loading workflows" className="mx-2 w-auto" />}
       {empty}
       {rows.length > 0 && (
         <div>

@@ -12,6 +12,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { counted } from '#ui/base/common/counted.ts'
 import type { AttentionItem } from '../attention.ts'
 import { summaryRegion } from '../card/summary-region.ts'
 import './agent-map.css'
@@ -22,7 +23,6 @@ import { MapCard } from './map-card.tsx'
 import { MapControls, MapKey } from './map-overlays.tsx'
 import type { ThreadsByAgent } from './map-threads.ts'
 import { createMapViewport, type MapViewport } from './viewport.ts'
-import { counted } from './wording.ts'
 
 export interface AgentMapProps {
   items: readonly AttentionItem[]

@@ -1,11 +1,12 @@
 import { useSyncExternalStore } from 'react'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
+import { counted } from '#ui/base/common/counted.ts'
 import type { CardLayout, MapNode } from './card-layout.ts'
 import { boxOf, type MapCluster, type MapLayout } from './layout.ts'
 import { stateLabels } from './map-threads.ts'
 import { hoverPlace } from './view-transform.ts'
 import type { MapViewport } from './viewport.ts'
-import { counted, statusLine } from './wording.ts'
+import { statusLine } from './wording.ts'
 
 /** What the pointer or the keyboard is on. Without a node, it is the card as a whole. */
 export interface Hover {

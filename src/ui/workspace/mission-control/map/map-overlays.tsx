@@ -1,9 +1,10 @@
 import { type RefObject, useEffect, useState } from 'react'
+import { counted } from '#ui/base/common/counted.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { MapLayout } from './layout.ts'
 import type { MapViewport } from './viewport.ts'
-import { counted, statsLine } from './wording.ts'
+import { statsLine } from './wording.ts'
 
 /** How much there is, and what the colours mean. */
 export function MapKey({ layout: { stats, clusters } }: { layout: MapLayout }) {

@@ -1,19 +1,15 @@
+import { counted, formatCount } from '#ui/base/common/counted.ts'
 import type { CardLayout, MapNode } from './card-layout.ts'
 import { type MapStats, sectionLabels } from './layout.ts'
 import { stateLabels } from './map-threads.ts'
-
-const numbers = new Intl.NumberFormat()
-
-export const counted = (count: number, one: string, several = `${one}s`) =>
-  `${numbers.format(count)} ${count === 1 ? one : several}`
 
 /** The line below an agent's name. */
 export function statusLine(card: CardLayout): string {
   const { needs, working, waiting, threads, subagents, loading, failed, reasons } = card
   const parts = [
-    needs > 0 && `${numbers.format(needs)} need you`,
-    working > 0 && `${numbers.format(working)} working`,
-    waiting > 0 && `${numbers.format(waiting)} waiting`,
+    needs > 0 && `${formatCount(needs)} need you`,
+    working > 0 && `${formatCount(working)} working`,
+    waiting > 0 && `${formatCount(waiting)} waiting`,
   ].filter(Boolean)
   if (parts.length > 0) return parts.join(' · ')
   if (loading) return 'Reading threads…'
@@ -31,7 +27,7 @@ export function nodeLabel(node: MapNode, card: CardLayout): string {
 
 /** "12+ threads" while some were not read. */
 export function statsLine({ agents, threads, subagents, partial }: MapStats): string {
-  const some = (count: number, one: string) => (partial ? `${numbers.format(count)}+ ${one}s` : counted(count, one))
+  const some = (count: number, one: string) => (partial ? `${formatCount(count)}+ ${one}s` : counted(count, one))
   return [counted(agents, 'agent'), some(threads, 'thread'), some(subagents, 'subagent')].join(' · ')
 }
 
