@@ -10,6 +10,6 @@ export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
 export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ScreenOnDemand } = {
   'mission-control': onDemand(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
   apps: onDemand(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
-  creation: onDemand(async () => (await import('#ui/agent/creation/agent-create-panel.tsx')).AgentCreatePanel),
+  creation: onDemand(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
   store: onDemand(async () => (await import('./store/store-screen.tsx')).StoreScreen),
 }

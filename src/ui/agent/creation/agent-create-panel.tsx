@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useSyncExternalStore } from 'react'
+import { type FormEvent, type KeyboardEvent, useId, useSyncExternalStore } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
@@ -7,6 +7,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Field } from '#ui/base/kit/field.tsx'
 import { X } from '#ui/base/kit/icons/registry.ts'
 import { Input } from '#ui/base/kit/input.tsx'
+import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
@@ -32,29 +33,55 @@ const audiences: readonly { readonly value: Audience; readonly title: string; re
   },
 ]
 
+export interface AgentCreatePanelProps {
+  onClose: () => void
+  /** The agent is there, and its conversation open. */
+  onOpened: () => void
+}
+
 /** The screen on which a person creates an agent. */
-export function AgentCreatePanel() {
+export function AgentCreatePanel(props: AgentCreatePanelProps) {
   const data = useShell((snapshot) => snapshot.data)
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   if (!data || organizationId === null) return null
-  return <CreatePanel key={organizationId} data={data} organizationId={organizationId} />
+  return <CreatePanel key={organizationId} data={data} organizationId={organizationId} {...props} />
 }
 
-function CreatePanel({ data, organizationId }: { data: WorkspaceCache; organizationId: string }) {
+interface CreatePanelProps extends AgentCreatePanelProps {
+  data: WorkspaceCache
+  organizationId: string
+}
+
+function CreatePanel({ data, organizationId, onClose, onOpened }: CreatePanelProps) {
   const { workspace, api } = useWorkspace()
   const store = creationStoreOf({ cache: data, organizationId, api, workspace })
   const state = useSyncExternalStore(store.subscribe, store.getSnapshot)
   const isFirst = useRoster(data).length === 0
   const isCreated = state.createdAgentId !== null
+  const submit = async () => {
+    if (await store.submit()) onOpened()
+  }
+  // Nothing is lost: what was written is there again the next time.
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    onClose()
+  }
   return (
     <section
       aria-label="New Orlet"
-      className="relative my-2 me-2 flex min-w-0 flex-1 flex-col overflow-y-auto rounded-xl border border-sheet-edge bg-bg"
+      onKeyDown={onKeyDown}
+      className="relative my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg"
     >
-      <div className="desktop-drag sticky top-0 z-1 flex h-14 shrink-0 items-center justify-end px-3">
-        <IconButton icon={X} size="compact" label="Close" onClick={workspace.closeCreation} />
+      <div className="desktop-drag flex h-14 shrink-0 items-center justify-end px-3">
+        <IconButton icon={X} size="compact" label="Close" onClick={onClose} />
       </div>
-      <div className="mx-auto flex w-[min(100%-3rem,30rem)] flex-col gap-6 pt-4 pb-10">
+      <ScrollArea
+        fade="end"
+        autoHide
+        className="flex-1"
+        contentClassName="mx-auto flex w-[min(100%-3rem,30rem)] flex-col gap-6 pt-4 pb-10"
+      >
         <header className="flex flex-col items-center gap-2 text-center">
           <AgentAvatar agent={unborn} unlit={!isCreated} className="mb-1 size-14" />
           <Text as="h1" size="title" weight="semibold" className="tracking-ui-tight">
@@ -66,32 +93,41 @@ function CreatePanel({ data, organizationId }: { data: WorkspaceCache; organizat
               : 'Name it, choose who it works for, then tell it what to do in chat.'}
           </Text>
         </header>
-        {isCreated ? <Result state={state} store={store} /> : <CreateForm {...{ state, store, organizationId }} />}
-      </div>
+        {isCreated ? (
+          <Result state={state} onSubmit={submit} />
+        ) : (
+          <CreateForm {...{ state, store, organizationId }} onSubmit={submit} />
+        )}
+      </ScrollArea>
     </section>
   )
 }
 
 interface PartProps {
   state: CreationState
-  store: CreationStore
+  onSubmit: () => Promise<void>
 }
 
-function Result({ state: { error, pending }, store }: PartProps) {
+function Result({ state: { error, pending }, onSubmit }: PartProps) {
   return (
     <div className="flex flex-col items-center gap-4">
       <Text as="p" role="status">
         Your Orlet is lit.
       </Text>
       {error && <Callout tone="danger" description={error} />}
-      <Button variant="primary" busy={pending} onClick={() => void store.submit()}>
+      <Button variant="primary" busy={pending} onClick={() => void onSubmit()}>
         {pending ? 'Opening…' : 'Open Orlet'}
       </Button>
     </div>
   )
 }
 
-function CreateForm({ state, store, organizationId }: PartProps & { organizationId: string }) {
+interface CreateFormProps extends PartProps {
+  store: CreationStore
+  organizationId: string
+}
+
+function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps) {
   const { name, visibility, connectionGrants, operation, pending, error, fieldErrors } = state
   const canCreate = useShell(canCreateAgents)
   const isLocked = pending || operation !== null
@@ -99,7 +135,7 @@ function CreateForm({ state, store, organizationId }: PartProps & { organization
     <form
       onSubmit={(event: FormEvent) => {
         event.preventDefault()
-        void store.submit()
+        void onSubmit()
       }}
       className="flex flex-col gap-6"
     >

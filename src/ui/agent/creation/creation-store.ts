@@ -28,8 +28,8 @@ export interface CreationState extends CreationFields {
 export interface CreationStore extends ReadableStore<CreationState> {
   /** Nothing can be changed while a request is under way or unanswered. */
   update(change: Partial<CreationFields>): void
-  /** Creates the agent, or opens the one that is there. */
-  submit(): Promise<void>
+  /** Creates the agent, or opens the one that is there. Tells whether the person is with it now. */
+  submit(): Promise<boolean>
 }
 
 export interface CreationServices {
@@ -135,10 +135,10 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
     }
   }
 
-  async function open(agentId: string): Promise<void> {
-    if (!isShown()) return
+  async function open(agentId: string): Promise<boolean> {
+    if (!isShown()) return false
     await cache.agents.utils.refetch({ throwOnError: true })
-    if (!isShown()) return
+    if (!isShown()) return false
     await workspace.selectAgent(agentId, { keepCreationOpen: true })
     const { page, error } = workspace.getShellSnapshot()
     // Refused, it is forgotten, and the draft with it.
@@ -148,6 +148,7 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
     const shouldClose = isShown()
     await saveQuietly({ name: '', visibility: 'private', connectionGrants: [], ...noDraft })
     if (shouldClose) workspace.closeCreation()
+    return shouldClose
   }
 
   return {
@@ -163,17 +164,18 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
 
     async submit() {
       const { pending, operation, name, createdAgentId } = store.getSnapshot()
-      if (cache.disposed || pending) return
+      if (cache.disposed || pending) return false
       if (createdAgentId === null) {
         const snapshot = workspace.getShellSnapshot()
-        if (snapshot.data !== cache || !canCreateAgents(snapshot) || (!operation && isBlank(name))) return
+        if (snapshot.data !== cache || !canCreateAgents(snapshot) || (!operation && isBlank(name))) return false
       }
       set({ pending: true, error: null, fieldErrors: null })
+      let isOpened = false
       try {
         const agentId = createdAgentId ?? (await create())
         if (agentId !== null) {
           if (createdAgentId === null) await saveQuietly({ operation: null, createdAgentId: agentId })
-          await open(agentId)
+          isOpened = await open(agentId)
         }
       } catch (error) {
         set({
@@ -182,6 +184,7 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
         })
       }
       set({ pending: false })
+      return isOpened
     },
   }
 }

@@ -7,6 +7,7 @@ import { SettingsList } from '#ui/base/kit/settings-layout.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Switch } from '#ui/base/kit/switch.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
+import { IntegrationProviderLogo } from '#ui/conversation/integrations/provider-logo.tsx'
 import type { AppConnection } from '#ui/state/api/records.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 
@@ -122,19 +123,24 @@ function AccountList({ accounts, more, grants, disabled, onChange }: AccountList
   return (
     <>
       <SettingsList as="ul" density="compact">
-        {stale.map((grant) => (
-          <AccountSwitch
-            key={grant}
-            name={accounts.find(({ id }) => id === accountOf(grant))?.name ?? 'Disconnected app'}
-            detail="Changed since you chose it. Untick to remove it."
-            checked
-            disabled={disabled}
-            onChange={() => onChange(grants.filter((other) => other !== grant))}
-          />
-        ))}
+        {stale.map((grant) => {
+          const account = accounts.find(({ id }) => id === accountOf(grant))
+          return (
+            <AccountSwitch
+              key={grant}
+              toolkit={account?.toolkit}
+              name={account?.name ?? 'Disconnected app'}
+              detail="Changed since you chose it. Untick to remove it."
+              checked
+              disabled={disabled}
+              onChange={() => onChange(grants.filter((other) => other !== grant))}
+            />
+          )
+        })}
         {accounts.map((account) => (
           <AccountSwitch
             key={account.id}
+            toolkit={account.toolkit}
             name={account.name}
             detail={accountLabel(account)}
             checked={grants.includes(referenceOf(account))}
@@ -153,6 +159,7 @@ function AccountList({ accounts, more, grants, disabled, onChange }: AccountList
 }
 
 interface AccountSwitchProps {
+  toolkit: string | undefined
   name: string
   detail: string | undefined
   checked: boolean
@@ -160,10 +167,11 @@ interface AccountSwitchProps {
   onChange: (isOn: boolean) => void
 }
 
-function AccountSwitch({ name, detail, checked, disabled, onChange }: AccountSwitchProps) {
+function AccountSwitch({ toolkit, name, detail, checked, disabled, onChange }: AccountSwitchProps) {
   const id = useId()
   return (
     <div className="flex items-center gap-3">
+      <IntegrationProviderLogo toolkit={toolkit ?? ''} size="sm" />
       <label htmlFor={id} className="min-w-0 flex-1 cursor-pointer">
         <Text as="span" truncate title={name} weight="medium" className="block">
           {name}

@@ -6,6 +6,7 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '#ui/base/kit/input-group.tsx'
 import { appsButtonId } from '../apps/apps-button.ts'
+import { createButtonId } from '../creation/create-button.ts'
 import { hasControlsInHeader, SidebarToggle } from './sidebar-toggle.tsx'
 
 export interface NavigationHeaderProps {
@@ -132,7 +133,14 @@ function HeaderButtons({
         />
       )}
       {create && (
-        <IconButton icon={iconRegistry.Plus} label="New Orlet" size="compact" disabled={!canCreate} onClick={create} />
+        <IconButton
+          id={createButtonId}
+          icon={iconRegistry.Plus}
+          label="New Orlet"
+          size="compact"
+          disabled={!canCreate}
+          onClick={create}
+        />
       )}
     </Row>
   )
