@@ -9,7 +9,7 @@ import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
-import { useEarlyLetters } from './command-menu/early-letters.ts'
+import { useEarlyKeys } from './command-menu/early-keys.ts'
 import { newThreadForm } from './conversation/new-thread-button.tsx'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
@@ -38,7 +38,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const openSettings = useOpenSettings('appearance')
   const agents = useMemo(() => roster.map(({ agent }) => agent), [roster])
   const menu = useCommandMenu(props.open)
-  const initialQuery = useEarlyLetters(props.open, menu !== null, props.onOpenChange)
+  const earlyKeys = useEarlyKeys(props.open, menu !== null, props.onOpenChange)
   const canCreate = useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))
   const isReady = useShell(({ data }) => data !== null)
   const toggleMissionControl = () => workspace.setMissionControlOpen(!workspace.getShellSnapshot().missionControlOpen)
@@ -57,7 +57,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   return (
     <menu.CommandMenu
       {...props}
-      initialQuery={initialQuery}
+      earlyKeys={earlyKeys}
       agents={agents}
       selectedAgent={selectedAgent}
       conversationId={conversationId}

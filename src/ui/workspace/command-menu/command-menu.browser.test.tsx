@@ -5,7 +5,7 @@ import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { CommandMenu } from './command-menu.tsx'
 import type { CommandGroup } from './commands.ts'
-import { useEarlyLetters } from './early-letters.ts'
+import { useEarlyKeys } from './early-keys.ts'
 import { CommandPalette } from './palette.tsx'
 
 const agents = Array.from({ length: 500 }, (_, index) => ({
@@ -15,32 +15,39 @@ const agents = Array.from({ length: 500 }, (_, index) => ({
 }))
 const ignore = () => undefined
 
+const hasLoaded = createSnapshotStore(true)
+
 function Workspace() {
   const [isOpen, setIsOpen] = useState(false)
+  const isThere = useSyncExternalStore(hasLoaded.subscribe, hasLoaded.getSnapshot)
+  const earlyKeys = useEarlyKeys(isOpen, isThere, setIsOpen)
   return (
     <>
       <button onClick={() => setIsOpen(true)}>Open</button>
-      <textarea aria-label="Composer" />
-      <CommandMenu
-        open={isOpen}
-        onOpenChange={setIsOpen}
-        agents={agents}
-        selectedAgent={null}
-        conversationId="main"
-        threads={[]}
-        isSidebarCollapsed={false}
-        platform="linux"
-        commands={{
-          openAgent: (id) => {
-            const composer = document.querySelector('textarea')!
-            composer.value = id
-            composer.focus()
-          },
-          openThread: ignore,
-          toggleSidebar: ignore,
-          openSettings: ignore,
-        }}
-      />
+      <textarea aria-label="Composer" onKeyDown={({ key }) => key === 'F2' && setIsOpen(true)} />
+      {isThere && (
+        <CommandMenu
+          earlyKeys={earlyKeys}
+          open={isOpen}
+          onOpenChange={setIsOpen}
+          agents={agents}
+          selectedAgent={null}
+          conversationId="main"
+          threads={[]}
+          isSidebarCollapsed={false}
+          platform="linux"
+          commands={{
+            openAgent: (id) => {
+              const composer = document.querySelector('textarea')!
+              composer.value = id
+              composer.focus()
+            },
+            openThread: ignore,
+            toggleSidebar: ignore,
+            openSettings: ignore,
+          }}
+        />
+      )}
     </>
   )
 }
@@ -120,29 +127,26 @@ test('the arrow keys reach what is not drawn at first', async () => {
   await expect.element(composer).toHaveValue('a45')
 })
 
-test('what is typed before the menu has loaded begins its search, and goes nowhere else', async () => {
-  const loaded = createSnapshotStore(false)
-  function Owner() {
-    const [isOpen, setIsOpen] = useState(false)
-    const isThere = useSyncExternalStore(loaded.subscribe, loaded.getSnapshot)
-    const initialQuery = useEarlyLetters(isOpen, isThere, setIsOpen)
-    const palette = { open: isOpen, onOpenChange: setIsOpen, groups: [], onRun: ignore, label: 'Command menu' }
-    return (
-      <>
-        <textarea aria-label="Composer" onKeyDown={({ key }) => key === 'F2' && setIsOpen(true)} />
-        {isThere && <CommandPalette {...palette} initialQuery={initialQuery} />}
-      </>
-    )
-  }
-  render(<Owner />)
+test('what is typed before the menu has loaded counts as if it were there, and goes nowhere else', async () => {
+  hasLoaded.set(false)
+  render(<Workspace />)
   await userEvent.click(composer)
   await userEvent.keyboard('a{F2}moz{Backspace}{Enter}')
-  loaded.set(true)
+  hasLoaded.set(true)
+  // Nothing matches, so the menu waits for more.
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard('ss')
   await expect.element(field).toHaveValue('moss')
   await userEvent.keyboard('{Escape}')
+  await isGone()
   await expect.element(composer).toHaveValue('a')
+
+  hasLoaded.set(false)
+  await userEvent.keyboard('{F2}312{Enter}')
+  hasLoaded.set(true)
+  await expect.element(composer).toHaveValue('a312')
+  await expect.element(composer).toHaveFocus()
+  await isGone()
   await userEvent.keyboard('{F2}')
   await expect.element(field).toHaveValue('')
 })

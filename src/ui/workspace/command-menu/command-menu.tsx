@@ -1,26 +1,39 @@
+import { useEffect, useEffectEvent } from 'react'
 import type { AgentSummary } from '#ui/state/api/records.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { buildCommandMenu, type CommandMenuInputs } from './commands.ts'
+import type { EarlyKeys } from './early-keys.ts'
+import { filterCommandGroups } from './matching.ts'
 import { CommandPalette } from './palette.tsx'
 
 export interface CommandMenuProps extends CommandMenuInputs {
   agents: readonly AgentSummary[]
   open: boolean
   onOpenChange: (open: boolean) => void
-  initialQuery?: string
+  /** Typed before the menu was there. */
+  earlyKeys: EarlyKeys
 }
 
 /** Leads to everything in the workspace by a few typed letters. */
-export function CommandMenu({ open, onOpenChange, initialQuery, ...inputs }: CommandMenuProps) {
+export function CommandMenu({ open, onOpenChange, earlyKeys, ...inputs }: CommandMenuProps) {
   const agents = new Map(inputs.agents.map((agent) => [agent.id, agent]))
   const { groups, runner } = buildCommandMenu(inputs, (id) => (
     <AgentAvatar agent={agents.get(id) ?? { id }} className="size-5" />
   ))
+  const { letters, isEntered } = earlyKeys
+  const chosen = open && isEntered ? filterCommandGroups(groups, letters)[0]?.items[0]?.id : undefined
+  const runChosen = useEffectEvent((id: string) => {
+    onOpenChange(false)
+    runner.get(id)?.()
+  })
+  useEffect(() => {
+    if (chosen !== undefined) runChosen(chosen)
+  }, [chosen])
   return (
     <CommandPalette
-      open={open}
+      open={open && chosen === undefined}
       onOpenChange={onOpenChange}
-      initialQuery={initialQuery}
+      initialQuery={letters}
       groups={groups}
       onRun={(id) => runner.get(id)?.()}
       placeholder="Jump to a Orlet or thread, or run a command…"
