@@ -5,6 +5,7 @@ import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import type { IconComponent } from '#ui/base/kit/icons/define-icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { IntegrationProviderLogo } from '#ui/conversation/integrations/provider-logo.tsx'
 import type { ActivitySnapshot, ActivityThread, PullRequestStatus } from './activity-records.ts'
 import { Footer, Line, Section } from './activity-parts.tsx'
 import { automationActivityRows } from './automation-rows.ts'
@@ -167,13 +168,13 @@ function Integrations({ snapshot, onOpen }: { snapshot: ActivitySnapshot; onOpen
         onOpen={onOpen}
         detail={
           <span aria-hidden className="flex items-center">
-            {list.slice(0, shownLogos).map(({ toolkit, name }) => (
-              <span
+            {list.slice(0, shownLogos).map(({ toolkit }) => (
+              <IntegrationProviderLogo
                 key={toolkit}
-                className="-ms-1 grid size-5 place-items-center rounded-full border border-line bg-raised text-[10px] font-medium text-fg-muted uppercase"
-              >
-                {name.trim().charAt(0)}
-              </span>
+                toolkit={toolkit}
+                size="xs"
+                className="-ms-1 size-5 rounded-full"
+              />
             ))}
             {list.length > shownLogos && <span className="ms-1.5">+{list.length - shownLogos}</span>}
           </span>

@@ -51,7 +51,7 @@ export const pullRequestsPage = recordOf<PullRequestsPage>(
 export interface AutomationRun {
   readonly id: string
   readonly workflow_path: string
-  /** `running`, `succeeded` or `cancelled`; anything else is a failure. */
+  /** What is not known counts as a failure. */
   readonly status: string
   readonly needs_you: boolean
   readonly started_at?: string

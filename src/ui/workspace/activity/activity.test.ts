@@ -25,11 +25,21 @@ test('what goes on comes first, then what each of the others did last', () => {
     run('2', 'b', 'waiting', true),
     run('3', 'c', 'running'),
     run('4', 'a', 'succeeded'),
+    run('5', 'f', 'needs_approval'),
+    run('6', 'g', 'sleeping'),
   ]
-  expect(rows(runs, [])).toEqual(['c: Running', 'b: Needs you', 'a: Failed · 5m', 'a: Done · 5m'])
+  expect(rows(runs, [])).toEqual([
+    'c: Running',
+    'b: Needs you',
+    'f: Needs you',
+    'a: Failed · 5m',
+    'a: Done · 5m',
+    'g: Waiting · 5m',
+  ])
   expect(rows(runs, [workflow('a'), workflow('b'), workflow('d', '2026-06-10T10:00:00Z'), workflow('e')])).toEqual([
     'c: Running',
     'B: Needs you',
+    'f: Needs you',
     'A: Failed · 5m',
     'D: Ran · 2h',
     'E: No recent runs',

@@ -8,15 +8,21 @@ export interface AutomationRow {
   readonly running: boolean
 }
 
-const results: Readonly<Record<string, string>> = { succeeded: 'Done', cancelled: 'Cancelled' }
+const results: Readonly<Record<string, string>> = { succeeded: 'Done', cancelled: 'Cancelled', sleeping: 'Waiting' }
+
+/** Such a run goes on when the person has answered, which is no failure. */
+const askingStatuses = ['needs_approval', 'needs_input', 'blocked']
+
+const isAsking = ({ needs_you, status }: AutomationRun) => needs_you || askingStatuses.includes(status)
 
 const withAge = (word: string, time: string | null | undefined, now: number): string | null => {
   const age = formatShortAge(time, now)
   return age && `${word} · ${age}`
 }
 
-function runDetail({ status, needs_you, started_at }: AutomationRun, now: number): string {
-  if (needs_you) return 'Needs you'
+function runDetail(run: AutomationRun, now: number): string {
+  const { status, started_at } = run
+  if (isAsking(run)) return 'Needs you'
   if (status === 'running') return 'Running'
   const result = results[status] ?? 'Failed'
   return withAge(result, started_at, now) ?? result
@@ -41,7 +47,7 @@ export function automationActivityRows(
     detail: runDetail(run, now),
     running: run.status === 'running',
   })
-  const isActive = (run: AutomationRun) => run.status === 'running' || run.needs_you
+  const isActive = (run: AutomationRun) => run.status === 'running' || isAsking(run)
   const active = runs
     .filter(isActive)
     .toSorted((a, b) => Number(b.status === 'running') - Number(a.status === 'running'))
