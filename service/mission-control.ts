@@ -65,10 +65,11 @@ function briefingOf(question: string): string {
   const needing = agents.filter(({ state }) => state === 'needs_you')
   const working = agents.filter(({ state }) => state === 'working').map(({ name }) => name)
   const beginning = (message = '') => message.replaceAll(/[*#|`]/g, '').split(/\n|(?<=[.?!])\s/)[0]
+  const sentence = (words: string) => (/[.?!]$/.test(words) ? words : `${words}.`)
   return [
     ...needing
       .slice(0, 3)
-      .map(({ name, reasons, last_message }) => `${name}: ${beginning(last_message) || reasons[0]}`),
+      .map(({ name, reasons, last_message }) => sentence(`${name}: ${beginning(last_message) || reasons[0]}`)),
     ...(working.length > 0 ? [`${working.slice(0, 3).join(' and ')} still working.`] : []),
   ].join(' ')
 }

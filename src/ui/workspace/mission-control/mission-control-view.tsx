@@ -34,6 +34,8 @@ const views = [
   { value: 'map', label: 'Map' },
 ] as const
 
+const agentMap = '[aria-roledescription="map"]'
+
 const noLanes: readonly RadarLane[] = []
 
 export function MissionControlView({
@@ -101,9 +103,15 @@ export function MissionControlView({
     refocus()
   }
 
+  const toggleMap = () => {
+    showView(view === 'map' ? 'triage' : 'map')
+    // Whoever came by a key also moves the map by keys.
+    requestAnimationFrame(() => section.current?.querySelector<HTMLElement>(agentMap)?.focus({ preventScroll: true }))
+  }
+
   const commands: TriageCommands = {
     close: onClose,
-    toggleMap: () => showView(view === 'map' ? 'triage' : 'map'),
+    toggleMap,
     ...(view === 'triage' && {
       next: () => move(1),
       previous: () => move(-1),
