@@ -16,6 +16,7 @@ async function openAgent(name: string) {
 async function openAutomation(page: Page, conversation: ReturnType<Page['getByLabel']>, name: string) {
   await conversation.locator('[aria-expanded][aria-controls=desktop-agent-side-panel]').click()
   const panel = page.locator('#desktop-agent-side-panel')
+  await panel.getByRole('button', { name: 'Automations', exact: true }).click()
   await panel.getByRole('button', { name: 'Saved automations' }).click()
   await panel.getByRole('button', { name }).click()
   return panel

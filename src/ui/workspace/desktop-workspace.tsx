@@ -115,10 +115,16 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   )
 }
 
+const LoadingScreen = () => (
+  <div role="status" className="grid flex-1 place-items-center text-fg-muted">
+    Loading…
+  </div>
+)
+
 function Centre() {
   const view = useShell((snapshot) => centreViewOf(snapshot))
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
-  const Screen = view === 'conversation' ? undefined : workspaceScreens[view]?.Screen
+  const Screen = view === 'conversation' ? undefined : workspaceScreens[view]
   return (
     <>
       {/* Hidden, it keeps the reader's place. */}
@@ -130,7 +136,7 @@ function Centre() {
       {Screen && (
         <ErrorBoundary resetKey={view}>
           <AgentHost>
-            <Screen />
+            <Screen fallback={<LoadingScreen />} />
           </AgentHost>
         </ErrorBoundary>
       )}

@@ -1,5 +1,6 @@
+import type { ComponentType, ReactNode } from 'react'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import type { CentreView } from './centre-view.ts'
-import { onDemand, type ScreenOnDemand } from './on-demand.tsx'
 
 export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
 
@@ -7,9 +8,9 @@ export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
  * The large screens that take the place of the conversation, each loaded when it is first needed. This is the only file
  * that knows them. The controls that open a screen are drawn only when it is here.
  */
-export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ScreenOnDemand } = {
-  'mission-control': onDemand(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
-  apps: onDemand(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
-  creation: onDemand(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
-  store: onDemand(async () => (await import('./store/store-screen.tsx')).StoreScreen),
+export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ComponentType<{ fallback: ReactNode }> } = {
+  'mission-control': lateComponent(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
+  apps: lateComponent(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
+  creation: lateComponent(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
+  store: lateComponent(async () => (await import('./store/store-screen.tsx')).StoreScreen),
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { inspectorViewGroups } from '#ui/agent/panel/views.ts'
 import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -8,12 +9,11 @@ import type { AgentSummary } from '#ui/state/api/records.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
-import { onDemand } from '../on-demand.tsx'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import type { ActivityView } from './activity-panel.tsx'
 import { setActivityPinned, useActivityPin } from './activity-pin.ts'
 
-const popover = onDemand(async () => (await import('./activity-popover.tsx')).AgentActivityPopover, null)
+const Popover = lateComponent(async () => (await import('./activity-popover.tsx')).AgentActivityPopover)
 
 export interface ConversationActivityProps {
   data: WorkspaceCache
@@ -48,10 +48,8 @@ export function ConversationActivity({ data, organizationId, agent, conversation
     setIsOpened(next)
     setActivityPinned(next)
   }
-  const prepare = () => {
-    popover.approach()
-    import('./read-activity.ts').then(({ prepareActivity }) => prepareActivity(scope)).catch(() => undefined)
-  }
+  const prepare = () =>
+    void import('./read-activity.ts').then(({ prepareActivity }) => prepareActivity(scope)).catch(() => undefined)
 
   const state = running > 0 ? `, ${running} running` : active ? ', working' : ''
   return (
@@ -78,7 +76,8 @@ export function ConversationActivity({ data, organizationId, agent, conversation
         )}
       </IconButton>
       {isNeeded && trigger && (
-        <popover.Screen
+        <Popover
+          fallback={null}
           open={isShown}
           takesFocus={isOpened}
           onClose={() => show(false)}

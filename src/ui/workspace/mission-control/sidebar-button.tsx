@@ -15,17 +15,9 @@ export interface MissionControlSidebarButtonProps {
   open: boolean
   disabled: boolean
   onClick: () => void
-  /** The person is about to open it. */
-  onApproach?: (() => void) | undefined
 }
 
-export function MissionControlSidebarButton({
-  count,
-  open,
-  disabled,
-  onClick,
-  onApproach,
-}: MissionControlSidebarButtonProps) {
+export function MissionControlSidebarButton({ count, open, disabled, onClick }: MissionControlSidebarButtonProps) {
   return (
     <button
       id={buttonId}
@@ -35,8 +27,6 @@ export function MissionControlSidebarButton({
       aria-pressed={open}
       disabled={disabled}
       onClick={onClick}
-      onPointerEnter={onApproach}
-      onFocus={onApproach}
       className={mergeClassNames(
         'relative mb-1 flex h-10 w-full shrink-0 cursor-pointer items-center gap-3 rounded-lg px-2.5 text-start font-medium text-rail-fg select-none',
         'group-data-collapsed/navigation:size-13 group-data-collapsed/navigation:justify-center group-data-collapsed/navigation:px-0',
@@ -63,7 +53,7 @@ export function MissionControlSidebarButton({
 }
 
 /** The way to Mission Control, with the number of agents that wait for the person. */
-export function ConnectedMissionControlButton({ onApproach }: Pick<MissionControlSidebarButtonProps, 'onApproach'>) {
+export function ConnectedMissionControlButton() {
   const { workspace } = useWorkspace()
   const triage = useTriage()
   const count = useAttention(triage, (snapshot) => snapshot?.digest.counts.needs_you ?? 0)
@@ -74,7 +64,6 @@ export function ConnectedMissionControlButton({ onApproach }: Pick<MissionContro
       open={isOpen}
       disabled={triage === null}
       onClick={() => workspace.setMissionControlOpen(!isOpen)}
-      onApproach={onApproach}
     />
   )
 }

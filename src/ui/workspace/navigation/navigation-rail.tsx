@@ -67,7 +67,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
       />
       {workspaceScreens['mission-control'] && (
         <ErrorBoundary className="grow-0">
-          <ConnectedMissionControlButton onApproach={workspaceScreens['mission-control'].approach} />
+          <ConnectedMissionControlButton />
         </ErrorBoundary>
       )}
       <ScrollArea
