@@ -1,3 +1,8 @@
+import type { Point, Rectangle, Subscribe } from './shapes.ts'
+import type { WebViews } from './web-view-contract.ts'
+
+export type { Point, Rectangle, Subscribe } from './shapes.ts'
+
 /**
  * What the core asks of a desktop runtime, in the core's own terms. Another runtime may stand behind it: only the
  * entry chooses one. What a machine truly cannot do rejects with `NotAvailable`, never with a pretended success.
@@ -6,9 +11,6 @@
 export class NotAvailable extends Error {
   override readonly name = 'NotAvailable'
 }
-
-/** Returns the function that ends the subscription. */
-export type Subscribe<Payload = void> = (listener: (payload: Payload) => void) => () => void
 
 export type FolderName = 'applicationData' | 'userData' | 'browsingData' | 'logs' | 'temporary' | 'home' | 'resources'
 
@@ -58,22 +60,12 @@ export interface SecretStore {
   decryptAsync(data: Uint8Array): Promise<{ result: string }>
 }
 
-export interface Rectangle {
-  readonly x: number
-  readonly y: number
-  readonly width: number
-  readonly height: number
-}
-
-export interface Point {
-  readonly x: number
-  readonly y: number
-}
-
 export interface MenuItem {
   readonly label: string
   run(): void
 }
+
+export const menuSeparator = Symbol('separator')
 
 /** One call of the page: plain data, in which byte arrays stay byte arrays. */
 export interface PageCall {
@@ -178,7 +170,9 @@ export interface MainWindow {
   focus(): Promise<void>
   setBackgroundColor(color: string): Promise<void>
   setBackgroundThrottling(on: boolean): void
-  popupMenu(items: readonly MenuItem[], point: Point): Promise<void>
+  /** Of its page, in the page's own pixels. */
+  contentSize(): Pick<Rectangle, 'width' | 'height'>
+  popupMenu(items: readonly (MenuItem | typeof menuSeparator)[], point: Point): Promise<void>
   /**
    * Whether the page can be left now, as it is also asked when the person closes the window. A page that refuses may
    * close the window itself later. One that does not answer cannot refuse.
@@ -261,6 +255,7 @@ export interface UpdateFramework {
 export interface Platform {
   readonly app: App
   readonly windows: Windows
+  readonly webViews: WebViews
   readonly secretStore: SecretStore
   readonly notifier: Notifier
   readonly clipboard: Clipboard

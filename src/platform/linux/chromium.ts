@@ -17,6 +17,12 @@ export interface ChromiumOptions {
   readonly extraSwitches: readonly string[]
 }
 
+export interface BrowserProcessOptions {
+  readonly profileFolder: string
+  readonly switches: readonly string[]
+  readonly environment?: NodeJS.ProcessEnv
+}
+
 export interface Chromium {
   readonly connection: DevToolsConnection
   /** Settles when the process has ended, with what it last complained about. */
@@ -37,20 +43,12 @@ function hasSharedMemory(): boolean {
   }
 }
 
-function switches(options: ChromiumOptions): string[] {
+function windowSwitches(options: ChromiumOptions): string[] {
   return [
     `--app=${options.startPage}`,
-    `--user-data-dir=${options.profileFolder}`,
-    '--remote-debugging-pipe=cbor',
     // Otherwise it would ask the person for a keyring of its own.
     '--password-store=basic',
     `--class=${options.windowClass}`,
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--disable-sync',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-extensions',
     '--disable-background-timer-throttling',
     // Else a page that is busy for half a second cannot refuse to be closed.
     '--disable-hang-monitor',
@@ -59,19 +57,37 @@ function switches(options: ChromiumOptions): string[] {
     // Only our own site loads here. Both together let its page take over the blank page's process.
     '--disable-site-isolation-trials',
     '--renderer-process-limit=1',
-    // Root cannot have the sandbox; the second switch hides the warning about that.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ...(hasSharedMemory() ? [] : ['--disable-dev-shm-usage']),
     ...options.extraSwitches,
   ]
 }
 
+function commonSwitches(profileFolder: string): string[] {
+  return [
+    `--user-data-dir=${profileFolder}`,
+    '--remote-debugging-pipe=cbor',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-sync',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    // Root cannot have the sandbox; the second switch hides the warning about that.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(hasSharedMemory() ? [] : ['--disable-dev-shm-usage']),
+  ]
+}
+
 export function startChromium(options: ChromiumOptions): Chromium {
-  dropStaleLock(options.profileFolder)
-  adjustPreferences(options.profileFolder)
+  return startBrowserProcess({ profileFolder: options.profileFolder, switches: windowSwitches(options) })
+}
+
+export function startBrowserProcess({ profileFolder, switches, environment }: BrowserProcessOptions): Chromium {
+  dropStaleLock(profileFolder)
+  adjustPreferences(profileFolder)
   // In a session of its own, so that an interrupt from the terminal reaches only us and things end in order.
-  const child = spawn(findBrowserProgram(), switches(options), {
+  const child = spawn(findBrowserProgram(), [...commonSwitches(profileFolder), ...switches], {
     detached: true,
+    env: environment ?? process.env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   let complaint = ''

@@ -1,9 +1,11 @@
+import { join } from 'node:path'
 import type { Platform } from '../contract.ts'
 import { type AppOptions, createApp, type LinuxApp } from './app.ts'
 import { createClipboard } from './clipboard.ts'
 import { dialogs } from './dialogs.ts'
 import { createNetwork } from './network.ts'
 import { createNotifier } from './notifications.ts'
+import { createWebViews } from './embedded-view/web-views.ts'
 import { opener } from './opener.ts'
 import { createPower } from './power.ts'
 import { createSecretStore } from './secret-store.ts'
@@ -19,15 +21,26 @@ export interface LinuxPlatformOptions extends Pick<AppOptions, 'version' | 'isPa
 }
 
 export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
-  const app: LinuxApp = createApp({ launcher: process.execPath, arguments: process.argv.slice(2), ...options }, () =>
-    windows.closeAll(),
+  const app: LinuxApp = createApp(
+    { launcher: process.execPath, arguments: process.argv.slice(2), ...options },
+    async () => {
+      await Promise.all([windows.closeAll(), webViews.release()])
+    },
   )
   const windows: LinuxWindows = createWindows(app, options.chromiumSwitches ?? [])
   windows.onAllClosed(app.allWindowsClosed)
+  const webViews = createWebViews({
+    folder: () => join(app.folder('browsingData'), 'web-pages'),
+    // The store that also holds the sign-in.
+    secretStore: () => (app.switchValue('password-store') === 'basic' ? 'basic' : 'gnome-libsecret'),
+    extraSwitches: options.chromiumSwitches ?? [],
+    stage: () => windows.current()?.stage ?? null,
+  })
 
   return {
     app,
     windows,
+    webViews,
     secretStore: createSecretStore({
       applicationName: app.name,
       wantedBackend: () => app.switchValue('password-store'),

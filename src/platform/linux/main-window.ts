@@ -1,8 +1,9 @@
 import { pause } from '#shared/clock.ts'
-import type { MainWindow, WindowOptions } from '../contract.ts'
+import { type MainWindow, menuSeparator, type WindowOptions } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
 import { createEvent } from '../event.ts'
 import type { BrowserWindow } from './browser-window.ts'
+import { createStage, type Stage } from './embedded-view/stage.ts'
 import { createPageGuard } from './page-guard.ts'
 import type { GuardReport } from './page-scripts/guard-page.ts'
 import { createWindowPage } from './page.ts'
@@ -14,6 +15,8 @@ const longestAnswer = 2000
 export interface LinuxWindow extends MainWindow {
   readonly session: DevToolsSession
   copyText(text: string): Promise<boolean>
+  /** Where web pages are shown in it. */
+  readonly stage: Stage
 }
 
 function parseColor(color: string) {
@@ -38,8 +41,10 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
   let isDestroyed = false
 
   const place = trackWindowBounds(browser, blank, options)
-  const view = createWindowPage(session, pageId, options)
   const guard = createPageGuard(session, pageId, (report) => take(report))
+  const stage = createStage(session, guard)
+  const view = createWindowPage(session, pageId, options, stage)
+  let contentSize = { width: 0, height: 0 }
 
   const isVisible = () => !isDestroyed && isPageVisible
   const isMinimized = () => place.state() === 'minimized'
@@ -58,6 +63,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
         const wasVisible = isPageVisible
         isFocused = report.isFocused
         isPageVisible = report.isVisible
+        contentSize = { width: report.width, height: report.height }
         if (wasFocused !== isFocused) (isFocused ? events.focus : events.blur).raise()
         if (wasVisible !== isPageVisible) {
           place.refresh().then(reportVisibility, () => undefined)
@@ -65,6 +71,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
         return
       }
       case 'resize':
+        contentSize = { width: report.width, height: report.height }
         return place.pageResized()
       case 'move':
         // The window is closing when this fails.
@@ -75,6 +82,8 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
         return view.windowAttempted(report.address)
       case 'linkMenu':
         return view.linkMenuAsked(report.address, { x: report.x, y: report.y })
+      case 'webPage':
+        return stage.take(report.message)
     }
   }
 
@@ -161,9 +170,11 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     setBackgroundColor,
     // The browser takes this only at its start, where throttling is off for good.
     setBackgroundThrottling: () => undefined,
+    contentSize: () => contentSize,
     async popupMenu(items, point) {
-      const labels = items.map((item) => item.label)
-      items[await guard.showMenu(labels, point.x, point.y)]?.run()
+      const labels = items.map((item) => (item === menuSeparator ? null : item.label))
+      const chosen = items[await guard.showMenu(labels, point.x, point.y)]
+      if (chosen !== menuSeparator) chosen?.run()
     },
     canLeave: () => Promise.race([guard.askToLeave().catch(() => true), pause(longestAnswer).then(() => true)]),
     async close() {
@@ -178,5 +189,6 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
     onClose: events.close.subscribe,
     onClosed: events.closed.subscribe,
     copyText: guard.copyText,
+    stage,
   }
 }

@@ -7,14 +7,19 @@ import { showMenu } from './page-scripts/show-menu.ts'
 /** What the layer itself runs beside the page, in a world that the page cannot see. */
 export interface PageGuard {
   install(): Promise<unknown>
-  /** Index of the chosen item, or -1. */
-  showMenu(labels: readonly string[], x: number, y: number): Promise<number>
+  /** Index of the chosen item, or -1. Null is a line between items. */
+  showMenu(labels: readonly (string | null)[], x: number, y: number): Promise<number>
   copyText(text: string): Promise<boolean>
+  /** Runs a function of ours there, which may use nothing outside its own body. */
+  run<Result>(script: (...args: never[]) => unknown, args: readonly unknown[]): Promise<Result>
+  /** The same for an answer that is no plain data: gives its id. */
+  runForObject(script: (...args: never[]) => unknown, args: readonly unknown[]): Promise<string>
   askToLeave(): Promise<boolean>
 }
 
 const world = 'desktop-runtime'
-const binding = 'report'
+/** Global name of the function that reports, in that world. */
+export const guardBinding = 'report'
 
 interface ContextDescription {
   readonly id: number
@@ -45,15 +50,19 @@ export function createPageGuard(
     main = null
   })
   session.on<{ name: string; payload: string; executionContextId: number }>('Runtime.bindingCalled', (event) => {
-    if (event.name === binding && contexts.has(event.executionContextId)) {
+    if (event.name === guardBinding && contexts.has(event.executionContextId)) {
       onReport(JSON.parse(event.payload) as GuardReport)
     }
   })
 
-  const run = async <Result>(script: (...args: never[]) => unknown, args: readonly unknown[]): Promise<Result> => {
+  const runScript = async <Result>(
+    script: (...args: never[]) => unknown,
+    args: readonly unknown[],
+    returnByValue: boolean,
+  ) => {
     if (!main) throw new Error('The page is not there')
     const { result, exceptionDetails } = await session.send<{
-      result: { value: Result }
+      result: { value: Result; objectId?: string }
       exceptionDetails?: { text: string }
     }>('Runtime.callFunctionOn', {
       functionDeclaration: String(script),
@@ -61,23 +70,27 @@ export function createPageGuard(
       uniqueContextId: main.uniqueId,
       userGesture: true,
       awaitPromise: true,
-      returnByValue: true,
+      returnByValue,
     })
     if (exceptionDetails) throw new Error(exceptionDetails.text)
-    return result.value
+    return result
   }
+  const run = async <Result>(script: (...args: never[]) => unknown, args: readonly unknown[]) =>
+    (await runScript<Result>(script, args, true)).value
 
   return {
     install: () =>
       Promise.all([
-        session.send('Runtime.addBinding', { name: binding, executionContextName: world }),
+        session.send('Runtime.addBinding', { name: guardBinding, executionContextName: world }),
         session.send('Page.addScriptToEvaluateOnNewDocument', {
-          source: `(${String(guardPage)})(${JSON.stringify(binding)})`,
+          source: `(${String(guardPage)})(${JSON.stringify(guardBinding)})`,
           worldName: world,
         }),
       ]),
     showMenu: (labels, x, y) => run(showMenu, [labels, x, y]),
     copyText: (text) => run(copyText, [text]),
+    run,
+    runForObject: async (script, args) => (await runScript(script, args, false)).objectId ?? '',
     askToLeave: () => run(askToLeave, []),
   }
 }

@@ -1,5 +1,6 @@
 import type { WindowOptions } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
+import { picturePath } from './embedded-view/pictures.ts'
 import { deliveryPath, type PageDeliveries } from './page-deliveries.ts'
 import { pageHeaders, readPageFile } from './page-files.ts'
 
@@ -15,6 +16,8 @@ export interface PageRequestsOptions {
   readonly deliveries: PageDeliveries
   /** No document of ours is given out before. */
   mayShow(): Promise<unknown>
+  /** For the next picture of the web page that is shown in ours. It stays open until there is one. */
+  onPictureRequested(requestId: string): void
   /** Our own page is about to be shown anew. */
   onLoading(): void
   onRefused(address: string): void
@@ -55,6 +58,8 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
       }
       await options.mayShow()
       options.onLoading()
+    } else if (url.pathname === picturePath) {
+      return options.onPictureRequested(requestId)
     } else if (url.pathname.startsWith(deliveryPath)) {
       const piece = options.deliveries.take(url.pathname, url.search)
       return fulfil(requestId, piece ? 200 : 404, { 'Cache-Control': 'no-store' }, piece ?? new Uint8Array())

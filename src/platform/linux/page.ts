@@ -1,6 +1,7 @@
 import type { Page, Point, WindowOptions } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
 import { createEvent } from '../event.ts'
+import type { Stage } from './embedded-view/stage.ts'
 import { createPageBridge } from './page-bridge.ts'
 import { createPageDeliveries } from './page-deliveries.ts'
 import { createPageRequests } from './page-requests.ts'
@@ -26,7 +27,12 @@ function loadError(errorText: string): Error & { code: string } {
   return Object.assign(new Error(`The window's page did not load (${code})`), { code })
 }
 
-export function createWindowPage(session: DevToolsSession, pageId: string, options: WindowOptions): WindowPage {
+export function createWindowPage(
+  session: DevToolsSession,
+  pageId: string,
+  options: WindowOptions,
+  stage: Pick<Stage, 'pictureRequested' | 'reset'>,
+): WindowPage {
   const address = `${options.pageOrigin}/index.html`
   const deliveries = createPageDeliveries()
   const bridge = createPageBridge({ session, pageId, pageOrigin: options.pageOrigin, deliveries })
@@ -63,9 +69,11 @@ export function createWindowPage(session: DevToolsSession, pageId: string, optio
     window: options,
     deliveries,
     mayShow: () => mayShow,
+    onPictureRequested: stage.pictureRequested,
     onLoading() {
       isLoading = true
       isShowingPage = false
+      stage.reset()
       events.loading.raise()
     },
     onRefused: navigateAway,

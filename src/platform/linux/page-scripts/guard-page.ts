@@ -1,10 +1,18 @@
 /// <reference lib="dom" />
+import type { StageReport } from '../embedded-view/page-scripts/stage-types.ts'
+
+interface PageSize {
+  readonly width: number
+  readonly height: number
+}
 
 export type GuardReport =
-  | { readonly type: 'state'; readonly isFocused: boolean; readonly isVisible: boolean }
-  | { readonly type: 'resize' | 'move' }
+  | ({ readonly type: 'state'; readonly isFocused: boolean; readonly isVisible: boolean } & PageSize)
+  | ({ readonly type: 'resize' } & PageSize)
+  | { readonly type: 'move' }
   | { readonly type: 'navigate' | 'open'; readonly address: string }
   | { readonly type: 'linkMenu'; readonly address: string; readonly x: number; readonly y: number }
+  | { readonly type: 'webPage'; readonly message: StageReport }
 
 /**
  * Runs in every frame, in a world that the page cannot see. Keeps the browser's own behaviour away from the window:
@@ -74,16 +82,26 @@ export function guardPage(binding: string): void {
     if (event.altKey) return key !== 'Alt'
     return event.ctrlKey && key !== 'Control' && !(event.shiftKey ? shiftedEditingKeys : editingKeys).has(key)
   }
+  // What is typed into a web page within ours is not for ours. Nobody else may see it first.
+  for (const type of ['keydown', 'keyup'] as const) {
+    addEventListener(type, (event) => globalThis.takeWebPageKey?.(event), { capture: true })
+  }
   addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), { capture: true })
 
   if (window !== window.top) return
 
+  const size = () => ({ width: innerWidth, height: innerHeight })
   const reportState = () =>
-    report({ type: 'state', isFocused: document.hasFocus(), isVisible: document.visibilityState === 'visible' })
+    report({
+      type: 'state',
+      isFocused: document.hasFocus(),
+      isVisible: document.visibilityState === 'visible',
+      ...size(),
+    })
   addEventListener('focus', reportState)
   addEventListener('blur', reportState)
   document.addEventListener('visibilitychange', reportState)
-  addEventListener('resize', () => report({ type: 'resize' }))
+  addEventListener('resize', () => report({ type: 'resize', ...size() }))
   reportState()
 
   // A move raises no event. Here the comparison costs far less than asking from outside.

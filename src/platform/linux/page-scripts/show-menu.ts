@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
 
-/** Draws a menu over the page and gives the index of the chosen item, or -1. */
-export function showMenu(labels: readonly string[], x: number, y: number): Promise<number> {
+/** Draws a menu over the page and gives the index of the chosen item, or -1. Null is a line. */
+export function showMenu(labels: readonly (string | null)[], x: number, y: number): Promise<number> {
   const host = document.createElement('div')
   const root = host.attachShadow({ mode: 'closed' })
   const style = new CSSStyleSheet()
@@ -17,6 +17,7 @@ export function showMenu(labels: readonly string[], x: number, y: number): Promi
       display: block; width: 100%; padding: 4px 8px; border: 0; border-radius: 5px;
       background: none; color: inherit; font: inherit; text-align: start; white-space: nowrap;
     }
+    hr { margin: 4px 8px; border: 0; border-top: 1px solid var(--color-line, GrayText) }
     button:focus { outline: none; background: var(--color-surface-hover, color-mix(in srgb, currentColor 12%, transparent)) }
   `)
   root.adoptedStyleSheets = [style]
@@ -24,20 +25,24 @@ export function showMenu(labels: readonly string[], x: number, y: number): Promi
   const menu = document.createElement('div')
   menu.role = 'menu'
   menu.popover = 'auto'
-  const buttons = labels.map((label) => {
+  const buttons: HTMLButtonElement[] = []
+  const places: number[] = []
+  labels.forEach((label, place) => {
+    if (label === null) return menu.append(document.createElement('hr'))
     const button = document.createElement('button')
     button.role = 'menuitem'
     button.textContent = label
-    return button
+    buttons.push(button)
+    places.push(place)
+    menu.append(button)
   })
-  menu.append(...buttons)
   root.append(menu)
   document.documentElement.append(host)
 
   return new Promise((resolve) => {
     let chosen = -1
     const choose = (index: number) => {
-      chosen = index
+      chosen = places[index]!
       menu.hidePopover()
     }
     buttons.forEach((button, index) => {

@@ -1,0 +1,151 @@
+import { parseWebAddress } from '#shared/web-address.ts'
+import type { DevToolsSession } from '../../devtools/connection.ts'
+import { clipboardAddress } from './partition-clipboard.ts'
+
+/** A request that was refused and is to be made by another page. */
+export interface WholeRequest {
+  readonly address: string
+  readonly method: string
+  readonly headers: readonly { readonly name: string; readonly value: string }[]
+  /** In base64. */
+  readonly body: string | undefined
+}
+
+/** Who answers for a page. */
+export interface PageOwner {
+  /** Gives the request that is to take the place of the page's own, if there is one. */
+  mayNavigate(address: string): boolean | WholeRequest
+  /** The page wanted a window of its own. */
+  openWindow?(request: WholeRequest): void
+  signIn?(address: string, realm: string): Promise<{ username: string; password: string } | null>
+  downloadRefused?(): void
+}
+
+export interface DocumentGuard {
+  install(): Promise<unknown>
+  add(pageId: string, owner: PageOwner): void
+  remove(pageId: string): void
+  setFront(pageId: string): void
+  clipboardOpened(): void
+}
+
+interface TargetInfo {
+  readonly targetId: string
+  readonly type: string
+  readonly openerId?: string
+}
+
+interface PausedRequest {
+  readonly requestId: string
+  readonly frameId: string
+  readonly request: {
+    readonly url: string
+    readonly urlFragment?: string
+    readonly method: string
+    readonly headers: Readonly<Record<string, string>>
+    readonly postDataEntries?: readonly { readonly bytes?: string }[]
+  }
+}
+
+/** A window without an address of its own has so long to get one. */
+const emptyWindowMs = 5000
+
+const joinedBody = (entries: readonly { readonly bytes?: string }[] = []) =>
+  entries.length === 0
+    ? undefined
+    : Buffer.concat(entries.map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'))).toString('base64')
+
+/**
+ * Sees every document that any page of the browser asks for, also in frames, redirects and new windows, before its request
+ * leaves. A page that we did not open is closed, and its opener hears what it wanted.
+ */
+export function guardDocuments(browser: DevToolsSession): DocumentGuard {
+  const owners = new Map<string, PageOwner>()
+  const targets = new Map<string, TargetInfo>()
+  let front: string | null = null
+  let isClipboardOpen = false
+
+  const closeTarget = (targetId: string) => {
+    browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+  }
+  const ownerOf = (pageId: string | undefined) => owners.get(pageId ?? '') ?? owners.get(front ?? '')
+
+  browser.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => {
+    targets.set(targetInfo.targetId, targetInfo)
+    if (targetInfo.type !== 'page') return
+    setTimeout(() => {
+      const isLeftOver = targets.has(targetInfo.targetId) && !owners.has(targetInfo.targetId)
+      if (isLeftOver) closeTarget(targetInfo.targetId)
+    }, emptyWindowMs).unref()
+  })
+  browser.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => targets.delete(targetId))
+
+  const refuse = (requestId: string) => browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+  const decide = async ({ requestId, frameId, request }: PausedRequest) => {
+    const address = request.url + (request.urlFragment ?? '')
+    if (address === clipboardAddress && !isClipboardOpen) {
+      return browser.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
+        body: Buffer.from('<body contenteditable>'),
+      })
+    }
+    const owner = owners.get(frameId)
+    const target = targets.get(frameId)
+    if (!owner && target?.type === 'page') {
+      await refuse(requestId)
+      closeTarget(frameId)
+      if (!parseWebAddress(address)) return
+      return ownerOf(target.openerId)?.openWindow?.({
+        address,
+        method: request.method,
+        headers: Object.entries(request.headers).map(([name, value]) => ({ name, value })),
+        body: joinedBody(request.postDataEntries),
+      })
+    }
+    const answer = parseWebAddress(address) !== null && (owner?.mayNavigate(address) ?? true)
+    if (answer === false) return refuse(requestId)
+    if (answer === true) return browser.send('Fetch.continueRequest', { requestId })
+    const { method, headers, body } = answer
+    return browser.send('Fetch.continueRequest', { requestId, method, headers, ...(body && { postData: body }) })
+  }
+  browser.on<PausedRequest>('Fetch.requestPaused', (event) => {
+    decide(event)
+      .catch(() => refuse(event.requestId))
+      // The page is gone.
+      .catch(() => undefined)
+  })
+
+  browser.on<{
+    requestId: string
+    frameId: string
+    request: { url: string }
+    authChallenge: { source?: string; realm: string }
+  }>('Fetch.authRequired', async ({ requestId, frameId, request, authChallenge }) => {
+    const answer = await ownerOf(frameId)
+      ?.signIn?.(request.url, authChallenge.realm)
+      .catch(() => null)
+    const authChallengeResponse = answer ? { response: 'ProvideCredentials', ...answer } : { response: 'CancelAuth' }
+    browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)
+  })
+  browser.on<{ frameId: string }>('Browser.downloadWillBegin', ({ frameId }) => ownerOf(frameId)?.downloadRefused?.())
+
+  return {
+    install: () =>
+      Promise.all([
+        browser.send('Target.setDiscoverTargets', { discover: true }),
+        browser.send('Fetch.enable', {
+          handleAuthRequests: true,
+          patterns: [{ urlPattern: '*', resourceType: 'Document' }],
+        }),
+      ]),
+    add: (pageId, owner) => void owners.set(pageId, owner),
+    remove(pageId) {
+      owners.delete(pageId)
+      if (front === pageId) front = null
+    },
+    setFront: (pageId) => void (front = pageId),
+    clipboardOpened: () => void (isClipboardOpen = true),
+  }
+}

@@ -1,0 +1,144 @@
+import type { WebViewProblem, WebViewState } from '../../web-view-contract.ts'
+import type { DevToolsSession } from '../../devtools/connection.ts'
+import type { PartitionPage } from './partition-browser.ts'
+
+interface LoadingCompany {
+  change(next: Partial<WebViewState>): void
+  /** Navigations of ours that have not arrived anywhere yet. Meanwhile the old page's events mean nothing. */
+  underway(): number
+  report(problem: WebViewProblem): void
+}
+
+export interface PageLoading {
+  follow(): Promise<unknown>
+  navigate(address: string): Promise<void>
+  go(step: -1 | 1): Promise<void>
+  stop(): Promise<void>
+  readTitle(): Promise<void>
+  /** The page did not load, and what there is to see is the browser's own. */
+  isErrorPage(): boolean
+}
+
+interface History {
+  readonly currentIndex: number
+  readonly entries: readonly { readonly id: number; readonly url: string }[]
+}
+
+/** Where a page is, and whether it is still on its way. */
+export function createPageLoading(
+  browser: DevToolsSession,
+  { id: pageId, session }: PartitionPage,
+  { change, underway, report }: LoadingCompany,
+): PageLoading {
+  let committed = ''
+  let isFirst = true
+  let isErrorPage = false
+  let mainRequest: { readonly id: string; readonly address: string } | null = null
+  let starts = 0
+  let isBusy = false
+  const ignore = (work: Promise<unknown>) => void work.catch(() => undefined)
+
+  const entryAt = async (step: -1 | 1) => {
+    const { currentIndex, entries } = await session.send<History>('Page.getNavigationHistory')
+    const entry = entries[currentIndex + step]
+    return entry?.url === 'about:blank' ? undefined : entry
+  }
+  const reportHistory = async () => {
+    const [last, next] = await Promise.all([entryAt(-1), entryAt(1)])
+    change({ canGoBack: last !== undefined, canGoForward: next !== undefined })
+  }
+  // The event about a target comes before the page has its title, and never afterwards.
+  const currentTitle = async () => {
+    const { targetInfo } = await browser.send<{ targetInfo: { title: string } }>('Target.getTargetInfo', {
+      targetId: pageId,
+    })
+    return targetInfo.title
+  }
+
+  session.on<{ frameId: string }>('Page.frameStartedLoading', ({ frameId }) => {
+    if (frameId !== pageId) return
+    starts++
+    isBusy = true
+    change({ isLoading: true })
+  })
+  const stopped = async () => {
+    const start = starts
+    const title = await currentTitle().catch(() => '')
+    if (starts === start && underway() === 0) change({ title, isLoading: false })
+  }
+  session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId !== pageId) return
+    isBusy = false
+    if (underway() > 0) return
+    // The blank page of the start is no place to go back to.
+    if (isFirst && committed) ignore(session.send('Page.resetNavigationHistory'))
+    isFirst &&= !committed
+    ignore(stopped())
+    // While the page changed its process nobody could answer.
+    ignore(reportHistory())
+  })
+  session.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== pageId) return
+    committed = frame.unreachableUrl ?? frame.url
+    isErrorPage = frame.unreachableUrl !== undefined
+    change({ address: committed, title: '' })
+    ignore(reportHistory())
+  })
+  session.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    if (frameId !== pageId) return
+    committed = url
+    change({ address: url })
+    ignore(reportHistory())
+  })
+
+  session.on<{ type?: string; frameId?: string; requestId: string; request: { url: string } }>(
+    'Network.requestWillBeSent',
+    ({ type, frameId, requestId, request }) => {
+      if (type === 'Document' && frameId === pageId) mainRequest = { id: requestId, address: request.url }
+    },
+  )
+  session.on<{ requestId: string; errorText: string }>('Network.loadingFailed', ({ requestId, errorText }) => {
+    if (requestId === mainRequest?.id && errorText !== 'net::ERR_ABORTED') report('page')
+  })
+  session.on<{ eventId: number; requestURL: string }>('Security.certificateError', ({ eventId, requestURL }) => {
+    // Left to the browser, its picture would offer a way around it.
+    ignore(session.send('Security.handleCertificateError', { eventId, action: 'cancel' }))
+    // It may also concern a picture in the page.
+    if (requestURL === mainRequest?.address) report('page')
+  })
+
+  return {
+    follow: () =>
+      Promise.all([
+        session.send('Network.enable', { maxTotalBufferSize: 0 }),
+        session.send('Security.enable'),
+        session.send('Security.setOverrideCertificateErrors', { override: true }),
+      ]),
+    async navigate(address) {
+      const { errorText, loaderId } = await session.send<{ errorText?: string; loaderId?: string }>('Page.navigate', {
+        url: address,
+      })
+      // A newer one goes on.
+      if (underway() > 1) return
+      // Nothing took its place: a file, or an answer without a page.
+      if (errorText === 'net::ERR_ABORTED') change({ isLoading: false, address: committed || address })
+      else if (errorText !== undefined) change({ isLoading: false })
+      // Only the fragment is another one.
+      else if (loaderId === undefined) change({ isLoading: false })
+      // It was so fast that its end came together with this answer.
+      else if (!isBusy) ignore(stopped())
+    },
+    async go(step) {
+      const entry = await entryAt(step)
+      if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    },
+    async stop() {
+      await session.send('Page.stopLoading')
+      if (committed) change({ address: committed, isLoading: false })
+    },
+    async readTitle() {
+      change({ title: await currentTitle() })
+    },
+    isErrorPage: () => isErrorPage,
+  }
+}

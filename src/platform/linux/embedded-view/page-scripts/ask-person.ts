@@ -1,0 +1,113 @@
+/// <reference lib="dom" />
+import type { PageStage, PickerRequest, Question, QuestionAnswer } from './stage-types.ts'
+
+/** Opens what a web page cannot show in its picture: lists, calendars, questions and the choice of files. */
+export function askPerson(): void {
+  const stage = globalThis.pageStage!
+  const { view, keys, say } = stage
+  const backToPage = () => keys.focus({ preventScroll: true })
+
+  const pickerField = ({ kind, options, index, ...request }: PickerRequest): HTMLSelectElement | HTMLInputElement => {
+    if (kind !== 'select') {
+      const { value, min, max, step } = request
+      return Object.assign(document.createElement('input'), { type: kind, min, max, step, value })
+    }
+    const field = document.createElement('select')
+    let place: HTMLElement = field
+    let lastGroup: string | null = null
+    for (const { label, isDisabled, group } of options) {
+      if (group !== lastGroup) {
+        place = group === null ? field : Object.assign(document.createElement('optgroup'), { label: group })
+        if (place !== field) field.append(place)
+        lastGroup = group
+      }
+      place.append(Object.assign(document.createElement('option'), { textContent: label, disabled: isDisabled }))
+    }
+    field.selectedIndex = index
+    return field
+  }
+
+  let endQuestion: (() => void) | null = null
+  const more: Pick<PageStage, 'pick' | 'ask' | 'endQuestion' | 'chooseFiles'> = {
+    /** An invisible field of ours over the page's own opens its list at the same place. */
+    async pick(request) {
+      const { rect, isRtl } = request
+      const field = pickerField(request)
+      field.className = 'picker'
+      field.dir = isRtl ? 'rtl' : 'ltr'
+      field.style.cssText = `left:${rect.x}px;top:${rect.y}px;width:${rect.width}px;height:${rect.height}px`
+      view.append(field)
+      field.focus()
+      let isChosen = false
+      field.addEventListener('change', () => (isChosen = true))
+      field.showPicker()
+      await new Promise((resolve) => setTimeout(resolve, 100))
+      // No event tells that a list has closed.
+      while (field.isConnected && field.matches(':open')) await new Promise(requestAnimationFrame)
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      field.remove()
+      backToPage()
+      if (!isChosen) return
+      say({
+        type: 'picked',
+        choice: field instanceof HTMLSelectElement ? { index: field.selectedIndex } : { value: field.value },
+      })
+    },
+
+    ask({ heading, message, fields, accept, cancel }: Question): Promise<QuestionAnswer> {
+      endQuestion?.()
+      const form = document.createElement('form')
+      form.role = 'alertdialog'
+      form.ariaLabel = heading
+      for (const text of [heading, message]) {
+        if (text) form.append(Object.assign(document.createElement('p'), { textContent: text }))
+      }
+      const inputs = fields.map(({ label, value, type }) =>
+        Object.assign(document.createElement('input'), { type, value, ariaLabel: label, placeholder: label }),
+      )
+      const row = document.createElement('div')
+      const no = Object.assign(document.createElement('button'), { type: 'button', textContent: cancel })
+      const yes = Object.assign(document.createElement('button'), { textContent: accept })
+      row.append(...(cancel === null ? [] : [no]), yes)
+      form.append(...inputs, row)
+      view.append(form)
+      ;(inputs[0] ?? yes).focus()
+      return new Promise((resolve) => {
+        const end = (isAccepted: boolean) => {
+          endQuestion = null
+          form.remove()
+          backToPage()
+          resolve({ isAccepted, values: inputs.map((input) => input.value) })
+        }
+        endQuestion = () => end(false)
+        form.addEventListener('submit', (event) => {
+          event.preventDefault()
+          end(true)
+        })
+        no.addEventListener('click', () => end(false))
+        form.addEventListener('keydown', (event) => {
+          if (event.key === 'Escape') end(false)
+          event.stopPropagation()
+        })
+      })
+    },
+    endQuestion: () => endQuestion?.(),
+
+    async chooseFiles({ isMultiple, accept }) {
+      const field = Object.assign(document.createElement('input'), { type: 'file', multiple: isMultiple, accept })
+      field.hidden = true
+      // In the page, so that it lives as long as its dialog.
+      view.append(field)
+      try {
+        return await new Promise<readonly File[]>((resolve) => {
+          field.addEventListener('change', () => resolve([...(field.files ?? [])]))
+          field.addEventListener('cancel', () => resolve([]))
+          field.click()
+        })
+      } finally {
+        field.remove()
+      }
+    },
+  }
+  Object.assign(stage, more)
+}

@@ -1,0 +1,156 @@
+import type { Point, Rectangle } from '../../contract.ts'
+import type { WebViewOptions } from '../../web-view-contract.ts'
+import { type DeveloperTools, openDeveloperTools } from './developer-tools.ts'
+import type { PageScreen } from './page-screen.ts'
+import type { StageReport } from './page-scripts/stage-types.ts'
+import type { Actor, Stage } from './stage.ts'
+import { quietly, type ViewParts, type WithParts } from './view-parts.ts'
+
+/** A view as the person sees it: the page or its developer tools, at its place in the window. */
+export interface ShownView {
+  readonly actor: Actor
+  /** Where the pointer was last, in the page. */
+  pointer(): Point
+  rectangle(): Rectangle | null
+  place(rectangle: Rectangle | null): void
+  /** A picture of the page; null shows nothing. */
+  picture(data: string | null, drawn: () => void): void
+  hasTools(): boolean
+  toggleTools(): void
+  inspect(point: Point): void
+  edit(command: string): void
+  closed(): Promise<unknown>
+}
+
+export function createShownView(
+  options: Pick<WebViewOptions, 'cornerRadius' | 'windowKeys' | 'takeKey'>,
+  stage: () => Stage | null,
+  withParts: WithParts,
+): ShownView {
+  let pointer: Point = { x: 0, y: 0 }
+  let rectangle: Rectangle | null = null
+  let tools: DeveloperTools | null = null
+  let wantsTools = false
+
+  const shownScreen = ({ screen }: ViewParts): PageScreen => tools ?? screen
+  const takeInput = (message: StageReport, parts: ViewParts): Promise<unknown> => {
+    const screen = shownScreen(parts)
+    switch (message.type) {
+      case 'pointer':
+        return screen.pointer(message)
+      case 'key':
+        return message.isDown && options.takeKey(message) ? Promise.resolve() : screen.key(message)
+      case 'compose':
+        return screen.compose(message.text)
+      case 'insert':
+        return screen.insert(message.text)
+      case 'paste':
+        return parts.partition.clipboard.write(message.content).then(() => screen.edit('paste'))
+      case 'picked':
+        return parts.viewed.pick(message.choice)
+      case 'enter':
+        return screen.enter(message.isBack)
+    }
+  }
+  const actor: Actor = {
+    cornerRadius: options.cornerRadius,
+    windowKeys: options.windowKeys,
+    take(message) {
+      if (message.type === 'pointer') pointer = { x: message.x, y: message.y }
+      quietly(withParts((parts) => takeInput(message, parts)))
+    },
+  }
+
+  /** Follows the newest wish only: a pane that is dragged has many. */
+  let following: Promise<void> | null = null
+  const follow = async (parts: ViewParts) => {
+    const { screen, sleep, partition, page } = parts
+    for (;;) {
+      const place = rectangle
+      const current = shownScreen(parts)
+      const display = await stage()?.place(actor, place)
+      if (place && display) {
+        partition.setFront(page.id)
+        await sleep.setAwake(true)
+        if (current !== screen) await screen.hide()
+        await current.show({ width: place.width, height: place.height, ...display })
+      } else {
+        await tools?.hide()
+        await screen.hide()
+        await sleep.setAwake(false)
+      }
+      if (place === rectangle && current === shownScreen(parts)) return
+    }
+  }
+  const show = () => {
+    following ??= withParts((parts) => follow(parts).finally(() => (following = null)))
+    return following
+  }
+
+  let changingTools: Promise<void> | null = null
+  const followTools = async ({ partition, page }: ViewParts) => {
+    while (wantsTools !== (tools !== null)) {
+      const last = tools
+      tools = null
+      if (wantsTools) {
+        const opened = await openDeveloperTools(partition.connection, page.id, (data, drawn) => {
+          const current = tools === opened ? stage() : null
+          if (current) current.picture(actor, data, drawn)
+          else drawn()
+        })
+        tools = opened
+      }
+      await last?.close()
+      await show()
+    }
+  }
+  const changeTools = (isWanted: boolean) => {
+    wantsTools = isWanted
+    changingTools ??= withParts((parts) =>
+      followTools(parts)
+        .catch(() => {
+          // They did not open; the page is still there.
+          wantsTools = false
+        })
+        .finally(() => (changingTools = null)),
+    )
+    return changingTools
+  }
+
+  return {
+    actor,
+    pointer: () => pointer,
+    rectangle: () => rectangle,
+    place(next) {
+      rectangle = next
+      quietly(show())
+    },
+    picture(data, drawn) {
+      const current = tools ? null : stage()
+      if (current) current.picture(actor, data, drawn)
+      else drawn()
+    },
+    hasTools: () => wantsTools,
+    toggleTools: () => quietly(changeTools(!wantsTools)),
+    inspect: ({ x, y }) =>
+      quietly(
+        withParts(async ({ page }) => {
+          await changeTools(true)
+          await tools?.startPicking()
+          const press = (type: string, button: string) =>
+            page.session.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 })
+          await press('mouseMoved', 'none')
+          await press('mousePressed', 'left')
+          await press('mouseReleased', 'left')
+        }),
+      ),
+    edit(command) {
+      // The window's own field gets what another program has copied.
+      if (command === 'paste') quietly(stage()?.paste(actor))
+      else quietly(withParts((parts) => shownScreen(parts).edit(command)))
+    },
+    async closed() {
+      await Promise.all([stage()?.place(actor, null), tools?.close()])
+    },
+  }
+}

@@ -1,0 +1,126 @@
+import type { DevToolsConnection, DevToolsSession } from '../../devtools/connection.ts'
+import type { Choice, Question, QuestionAnswer } from './page-scripts/stage-types.ts'
+import { type PageReport, watchPage } from './page-scripts/watch-page.ts'
+
+const world = 'web-page-watcher'
+const binding = 'tell'
+
+export interface PageCompany {
+  told(report: PageReport): void
+  ask(question: Question): Promise<QuestionAnswer | null>
+  /** The page has gone on without an answer. */
+  questionEnded(): void
+  /** Their paths. */
+  chooseFiles(wish: { isMultiple: boolean; accept: string }): Promise<readonly string[]>
+  /** Where the pointer was last, in the page. */
+  pointer(): { readonly x: number; readonly y: number }
+}
+
+/** Everything in a page that asks for the person, or that a picture cannot show. */
+export interface ViewedPage {
+  follow(): Promise<void>
+  pick(choice: Choice): Promise<unknown>
+  /** From now on it may not hold anybody back. */
+  leave(): void
+}
+
+interface Dialog {
+  readonly type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  readonly message: string
+  readonly defaultPrompt?: string
+  readonly url: string
+}
+
+function questionOf({ type, message, defaultPrompt, url }: Dialog): Question {
+  const isLeaving = type === 'beforeunload'
+  return {
+    heading: isLeaving ? 'Leave this page?' : `${URL.parse(url)?.host ?? 'This page'} says`,
+    message: isLeaving ? 'Changes that you made may not be saved.' : message,
+    fields: type === 'prompt' ? [{ label: 'Answer', type: 'text', value: defaultPrompt ?? '' }] : [],
+    accept: isLeaving ? 'Leave' : 'OK',
+    cancel: isLeaving ? 'Stay' : type === 'alert' ? null : 'Cancel',
+  }
+}
+
+export function createViewedPage(
+  connection: DevToolsConnection,
+  session: DevToolsSession,
+  company: PageCompany,
+): ViewedPage {
+  /** Worlds of the watcher, by their unique id. */
+  const contexts = new Map<string, { readonly part: DevToolsSession; readonly id: number }>()
+  let picker: { readonly part: DevToolsSession; readonly uniqueContextId: string } | null = null
+  let isLeft = false
+
+  const take = (part: DevToolsSession, executionContextId: number, report: PageReport) => {
+    if (report.type !== 'picker') return company.told(report)
+    const context = [...contexts].findLast(([, { part: of, id }]) => of === part && id === executionContextId)
+    picker = context ? { part, uniqueContextId: context[0] } : null
+    // A frame knows only its own corner; the pointer tells where that is.
+    const { x, y } = company.pointer()
+    const { rect, at } = report
+    company.told({ ...report, rect: { ...rect, x: rect.x + x - at.x, y: rect.y + y - at.y } })
+  }
+  const answerDialog = async (part: DevToolsSession, dialog: Dialog) => {
+    const answer = isLeft ? null : await company.ask(questionOf(dialog))
+    // Nobody could answer in a page that is not shown. It must not stand still for that.
+    const accept = answer?.isAccepted ?? (dialog.type === 'alert' || dialog.type === 'beforeunload')
+    await part.send('Page.handleJavaScriptDialog', { accept, promptText: answer?.values[0] ?? '' })
+  }
+  const answerFiles = async (part: DevToolsSession, mode: string, backendNodeId: number | undefined) => {
+    const files = await company.chooseFiles({ isMultiple: mode === 'selectMultiple', accept: '' })
+    if (files.length > 0) await part.send('DOM.setFileInputFiles', { files, backendNodeId })
+  }
+  const ignore = (work: Promise<unknown>) => void work.catch(() => undefined)
+
+  /** The page itself, and each frame of another site: these run in processes of their own. */
+  const dress = async (part: DevToolsSession): Promise<void> => {
+    part.on<{ context: { name: string; id: number; uniqueId: string } }>(
+      'Runtime.executionContextCreated',
+      ({ context }) => {
+        if (context.name === world) contexts.set(context.uniqueId, { part, id: context.id })
+      },
+    )
+    part.on<{ executionContextUniqueId: string }>('Runtime.executionContextDestroyed', (event) =>
+      contexts.delete(event.executionContextUniqueId),
+    )
+    part.on<{ name: string; payload: string; executionContextId: number }>('Runtime.bindingCalled', (event) => {
+      if (event.name === binding) take(part, event.executionContextId, JSON.parse(event.payload) as PageReport)
+    })
+    part.on<{ sessionId: string; targetInfo: { type: string } }>('Target.attachedToTarget', (event) => {
+      const child = connection.session(event.sessionId)
+      if (event.targetInfo.type === 'iframe') ignore(dress(child))
+      ignore(child.send('Runtime.runIfWaitingForDebugger'))
+    })
+    part.on<Dialog>('Page.javascriptDialogOpening', (dialog) => ignore(answerDialog(part, dialog)))
+    part.on('Page.javascriptDialogClosed', () => company.questionEnded())
+    part.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) =>
+      ignore(answerFiles(part, mode, backendNodeId)),
+    )
+    await Promise.all([
+      part.send('Page.enable'),
+      part.send('Runtime.enable'),
+      part.send('Runtime.addBinding', { name: binding, executionContextName: world }),
+      part.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${String(watchPage)})(${JSON.stringify(binding)})`,
+        worldName: world,
+        runImmediately: true,
+      }),
+      part.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      part.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ])
+  }
+
+  return {
+    follow: () => dress(session),
+    async pick(choice) {
+      await picker?.part.send('Runtime.callFunctionOn', {
+        functionDeclaration: 'function (choice) { pickInPage(choice) }',
+        arguments: [{ value: choice }],
+        uniqueContextId: picker.uniqueContextId,
+        userGesture: true,
+      })
+    },
+    leave: () => void (isLeft = true),
+  }
+}

@@ -1,0 +1,233 @@
+import { pause } from '#shared/clock.ts'
+import type { Point } from '../../contract.ts'
+import { createEvent } from '../../event.ts'
+import type { WebView, WebViewOptions, WebViewProblem, WebViewState } from '../../web-view-contract.ts'
+import type { PageOwner, WholeRequest } from './document-guard.ts'
+import { createPageLoading } from './page-loading.ts'
+import { createPageScreen } from './page-screen.ts'
+import type { PageReport } from './page-scripts/watch-page.ts'
+import { createPageSleep } from './page-sleep.ts'
+import type { PartitionBrowser } from './partition-browser.ts'
+import { createShownView } from './shown-view.ts'
+import type { Stage } from './stage.ts'
+import { quietly, type ViewParts, type WithParts } from './view-parts.ts'
+import { createViewedPage } from './viewed-page.ts'
+
+const blank: WebViewState = { address: '', title: '', isLoading: false, canGoBack: false, canGoForward: false }
+const captureLimitMs = 10_000
+
+/** A page in an endless loop never answers. */
+async function within<Result>(ms: number, answer: Promise<Result>): Promise<Result> {
+  const waiting = new AbortController()
+  const late = pause(ms, waiting.signal).then(() => {
+    throw new Error('The page does not answer')
+  })
+  late.catch(() => undefined)
+  try {
+    return await Promise.race([answer, late])
+  } finally {
+    waiting.abort()
+  }
+}
+
+const withoutFragment = (address: string) => address.replace(/#.*$/s, '')
+
+/** Width and height stand at the beginning of a PNG. */
+function sizeOf(png: string): { width: number; height: number } | null {
+  const head = Buffer.from(png.slice(0, 32), 'base64')
+  if (head.length < 24) return null
+  const size = { width: head.readUInt32BE(16), height: head.readUInt32BE(20) }
+  return size.width > 0 && size.height > 0 ? size : null
+}
+
+export function createWebView(
+  options: WebViewOptions,
+  startPartition: Promise<PartitionBrowser>,
+  stage: () => Stage | null,
+  onClosed: () => void,
+): WebView {
+  const events = {
+    changed: createEvent<WebViewState>(),
+    problem: createEvent<WebViewProblem>(),
+    menu: createEvent<{ point: Point; windowPoint: Point; link: string | null }>(),
+  }
+  let state = blank
+  let isClosed = false
+  let hasCrashed = false
+  let underway = 0
+  /** What is being loaded through this interface, until its request has left. */
+  let asked: WholeRequest | string | null = null
+
+  const change = (next: Partial<WebViewState>) => {
+    if (isClosed) return
+    state = { ...state, ...next }
+    events.changed.raise(state)
+  }
+  const report = (problem: WebViewProblem) => {
+    if (!isClosed) events.problem.raise(problem)
+  }
+  const withParts: WithParts = async (work) => {
+    const parts = await starting
+    if (isClosed) throw new Error('The page is closed')
+    return work(parts)
+  }
+  const shown = createShownView(options, stage, withParts)
+  const { actor } = shown
+
+  const load = (request: WholeRequest | string) => {
+    const address = typeof request === 'string' ? request : request.address
+    // Until the page is there, the old address would jump back into sight.
+    change({ address, isLoading: true })
+    underway++
+    const loaded = withParts(async ({ loading }) => {
+      asked = request
+      hasCrashed = false
+      await loading.navigate(address)
+    })
+    quietly(loaded.finally(() => underway--))
+  }
+
+  const owner: PageOwner = {
+    mayNavigate(address) {
+      const expected = asked
+      asked = null
+      const target = typeof expected === 'string' ? expected : expected?.address
+      const isOurs = target !== undefined && withoutFragment(target) === withoutFragment(address)
+      if (!isOurs) return options.mayNavigate(address)
+      return typeof expected === 'string' || expected!
+    },
+    openWindow(request) {
+      if (!isClosed && options.mayNavigate(request.address)) load(request)
+    },
+    async signIn(address, realm) {
+      const answer = await stage()?.call(actor, 'ask', {
+        heading: `Sign in to ${new URL(address).host}`,
+        message: realm,
+        accept: 'Sign in',
+        cancel: 'Cancel',
+        fields: [
+          { label: 'User name', type: 'text', value: '' },
+          { label: 'Password', type: 'password', value: '' },
+        ],
+      })
+      const [username = '', password = ''] = answer?.values ?? []
+      return answer?.isAccepted ? { username, password } : null
+    },
+    downloadRefused: () => report('download'),
+  }
+
+  const told = (message: PageReport): void => {
+    switch (message.type) {
+      case 'shape':
+        return quietly(stage()?.call(actor, 'shape', message.cursor, message.title))
+      case 'picker':
+        return quietly(stage()?.call(actor, 'pick', message))
+      case 'menu': {
+        const rectangle = shown.rectangle()
+        const point = shown.pointer()
+        if (!rectangle) return
+        const windowPoint = { x: rectangle.x + point.x, y: rectangle.y + point.y }
+        return events.menu.raise({ point, windowPoint, link: message.link })
+      }
+      case 'copied':
+        return quietly(
+          withParts(async ({ partition }) => {
+            await stage()?.call(actor, 'copy', await partition.clipboard.read())
+          }),
+        )
+      case 'leave':
+        return quietly(stage()?.call(actor, 'leave', message.isBack))
+      case 'title':
+        return quietly(withParts(({ loading }) => loading.readTitle()))
+      case 'print':
+        return report('print')
+    }
+  }
+
+  const start = async (): Promise<ViewParts> => {
+    const partition = await startPartition
+    const page = await partition.openPage(owner)
+    const { browser } = partition.connection
+    const viewed = createViewedPage(partition.connection, page.session, {
+      told,
+      ask: async (question) => (await stage()?.call(actor, 'ask', question)) ?? null,
+      questionEnded: () => quietly(stage()?.call(actor, 'endQuestion')),
+      chooseFiles: async (wish) => (await stage()?.chooseFiles(actor, wish)) ?? [],
+      pointer: shown.pointer,
+    })
+    const loading = createPageLoading(browser, page, { change, report, underway: () => underway })
+    const screen = createPageScreen(page.session, (data, drawn) =>
+      shown.picture(loading.isErrorPage() ? null : data, drawn),
+    )
+    const crashed = () => {
+      if (isClosed) return
+      hasCrashed = true
+      change({ isLoading: false })
+      report('crash')
+    }
+    browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
+      if (targetId === page.id) crashed()
+    })
+    void partition.ended.then(crashed)
+    await Promise.all([viewed.follow(), loading.follow()])
+    return { partition, page, viewed, screen, loading, sleep: createPageSleep(browser, page) }
+  }
+  const starting = start()
+  const started = starting.then(() => undefined)
+  quietly(started)
+
+  return {
+    started,
+    state: () => state,
+    isAlive: () => !isClosed && !hasCrashed,
+    place: shown.place,
+    load,
+    go: (step) => quietly(withParts(({ loading }) => loading.go(step))),
+    reload: () => quietly(withParts(({ page }) => page.session.send('Page.reload'))),
+    stop: () => quietly(withParts(({ loading }) => loading.stop())),
+    edit: shown.edit,
+    capture: () =>
+      withParts(async ({ page, sleep, partition }) => {
+        // A page that is hidden is never drawn.
+        const { data } = await sleep.whileAwake(() =>
+          within(captureLimitMs, page.session.send<{ data: string }>('Page.captureScreenshot', { format: 'png' })),
+        )
+        const size = sizeOf(data)
+        return size && { ...size, encode: (wish) => partition.clipboard.shrink({ data, ...wish }) }
+      }),
+    evaluate: (expression, limitMs) =>
+      withParts(async ({ page }) => {
+        const { result, exceptionDetails } = await within(
+          limitMs,
+          page.session.send<{ result: { value?: unknown }; exceptionDetails?: { text: string } }>('Runtime.evaluate', {
+            expression,
+            returnByValue: true,
+            timeout: limitMs,
+          }),
+        )
+        if (exceptionDetails) throw new Error(exceptionDetails.text)
+        return result.value
+      }),
+    storeCookie: ({ expirationDate, ...cookie }) =>
+      withParts(async ({ partition }) => {
+        await partition.connection.browser.send('Storage.setCookies', {
+          cookies: [{ ...cookie, sameSite: 'Lax', expires: expirationDate }],
+        })
+      }),
+    hasDeveloperTools: shown.hasTools,
+    toggleDeveloperTools: shown.toggleTools,
+    inspect: shown.inspect,
+    close() {
+      if (isClosed) return
+      isClosed = true
+      const closing = starting.then(async ({ viewed, page }) => {
+        viewed.leave()
+        await Promise.allSettled([shown.closed(), page.close()])
+      })
+      quietly(closing.finally(onClosed))
+    },
+    onChanged: events.changed.subscribe,
+    onProblem: events.problem.subscribe,
+    onMenu: events.menu.subscribe,
+  }
+}
