@@ -33,12 +33,19 @@ export function installBridge(transport: Transport, started: unknown): void {
   } satisfies AppInfo)
 
   const bridge: Record<string, unknown> = { appInfo }
+  const groups: Record<string, Record<string, unknown>> = {}
+  const add = (name: string, member: unknown) => {
+    const [first = '', second] = name.split('.')
+    if (second === undefined) bridge[first] = member
+    else bridge[first] = Object.assign((groups[first] ??= {}), { [second]: member })
+  }
   for (const name of start.operations) {
-    if (name !== 'windowVisibility') bridge[name] = (...args: unknown[]) => transport.call(name, args)
+    if (name !== 'windowVisibility') add(name, (...args: unknown[]) => transport.call(name, args))
   }
   for (const name of start.events) {
-    bridge[name] = (listener: (payload: unknown) => void) => transport.on(name, listener)
+    add(name, (listener: (payload: unknown) => void) => transport.on(name, listener))
   }
+  for (const group of Object.values(groups)) Object.freeze(group)
   bridge.onWindowVisibility = (listener: (visible: unknown) => void) => {
     let isSettled = false
     const remove = transport.on('onWindowVisibility', (visible) => {

@@ -5,7 +5,13 @@ import type {
   AppShortcut,
   BridgedRequest,
   BridgedResponse,
+  BrowserBounds,
+  BrowserCommand,
+  BrowserMountRequest,
+  BrowserPageState,
+  BrowserViewRequest,
   ConversationSubscription,
+  LocalBrowserOpenRequest,
   NavigationTarget,
   NotificationScope,
   SessionSnapshot,
@@ -14,7 +20,10 @@ import type {
   WindowAppearance,
 } from './records.ts'
 
-/** Every operation of the page: its arguments and what the core answers. */
+/**
+ * Every operation of the page: its arguments and what the core answers. A name with a point stands for a member of a
+ * member: `browser.mount` is `quillmar.browser.mount`.
+ */
 export interface BridgeOperations {
   status(): SessionSnapshot
   signIn(): void
@@ -41,6 +50,12 @@ export interface BridgeOperations {
   appUpdateCheck(): UpdateStatus
   appUpdateInstall(): UpdateStatus
   appUpdateInstaller(): void
+  'browser.mount'(request: BrowserMountRequest): void
+  'browser.bounds'(request: BrowserViewRequest & { bounds: BrowserBounds }): void
+  'browser.navigate'(request: BrowserViewRequest & { url: string }): void
+  'browser.command'(request: BrowserViewRequest & { command: BrowserCommand }): void
+  'browser.close'(request: BrowserViewRequest): void
+  'localBrowser.shown'(id: string): void
 }
 
 /** Every event that the core sends, by the name of its subscription on the page. */
@@ -51,6 +66,9 @@ export interface BridgeEvents {
   onWindowVisibility: boolean
   onAppShortcut: AppShortcut
   onAppUpdate: UpdateStatus
+  'browser.subscribe': BrowserPageState
+  'localBrowser.onOpen': LocalBrowserOpenRequest
+  'localBrowser.onClose': { readonly tabId: string }
 }
 
 export type OperationName = keyof BridgeOperations
@@ -83,6 +101,12 @@ const operations: Record<OperationName, true> = {
   appUpdateCheck: true,
   appUpdateInstall: true,
   appUpdateInstaller: true,
+  'browser.mount': true,
+  'browser.bounds': true,
+  'browser.navigate': true,
+  'browser.command': true,
+  'browser.close': true,
+  'localBrowser.shown': true,
 }
 
 const events: Record<EventName, true> = {
@@ -92,6 +116,9 @@ const events: Record<EventName, true> = {
   onWindowVisibility: true,
   onAppShortcut: true,
   onAppUpdate: true,
+  'browser.subscribe': true,
+  'localBrowser.onOpen': true,
+  'localBrowser.onClose': true,
 }
 
 export const operationNames = Object.keys(operations) as readonly OperationName[]
@@ -107,10 +134,24 @@ type PageSubscriptions = {
   readonly [Name in EventName]: (listener: (payload: BridgeEvents[Name]) => void) => () => void
 }
 
+type Members = PageOperations & PageSubscriptions
+
+/** The members whose names begin with `Name` and a point. */
+type Group<Name extends string> = {
+  readonly [Key in keyof Members as Key extends `${Name}.${infer Member}` ? Member : never]: Members[Key]
+}
+
+type GroupName = keyof Members extends infer Key ? (Key extends `${infer Name}.${string}` ? Name : never) : never
+
+type PlainMembers = {
+  readonly [Key in keyof Members as Key extends `${string}.${string}` ? never : Key]: Members[Key]
+}
+
 /** What a machine cannot do is left out, so the page tests for these before it offers them. */
 type OptionalMember = 'notifyAgent' | 'copyAgentLink'
 
 /** The page's global object `quillmar`. */
-export type DesktopBridge = Omit<PageOperations, OptionalMember> &
-  Partial<Pick<PageOperations, OptionalMember>> &
-  PageSubscriptions & { readonly appInfo: AppInfo }
+export type DesktopBridge = Omit<PlainMembers, OptionalMember> &
+  Partial<Pick<PlainMembers, OptionalMember>> & { readonly [Name in GroupName]: Group<Name> } & {
+    readonly appInfo: AppInfo
+  }

@@ -70,6 +70,57 @@ export interface NotificationScope {
   readonly agentId?: string
 }
 
+/** In the pixels of the window's own page. */
+export interface BrowserBounds {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+/** Names one web page in the window, for the sign-in that opened it. */
+export interface BrowserViewRequest {
+  /** Of its tab: a UUID. */
+  readonly id: string
+  readonly generation: number
+}
+
+export interface BrowserMountRequest extends BrowserViewRequest {
+  readonly url: string
+  readonly bounds: BrowserBounds
+  /** Both or neither: a Local conversation and the opening of its browser. */
+  readonly localThreadId?: string | undefined
+  readonly localOpening?: string | undefined
+}
+
+export type BrowserCommand = 'back' | 'forward' | 'reload' | 'stop' | 'devtools'
+
+export interface BrowserPage {
+  readonly url: string
+  readonly title: string
+  readonly loading: boolean
+  readonly canGoBack: boolean
+  readonly canGoForward: boolean
+  /** A sentence for the person. */
+  readonly error: string | null
+}
+
+export interface BrowserPageState {
+  readonly id: string
+  readonly page: BrowserPage
+}
+
+/** An agent asks the window to show a page on this computer. */
+export interface LocalBrowserOpenRequest {
+  /** For the acknowledgement. */
+  readonly id: string
+  readonly tabId: string
+  readonly url: string
+  readonly agentId: string
+  readonly agentName: string
+  readonly conversationId: string
+}
+
 export type AppearanceMode = 'system' | 'light' | 'dark'
 
 export interface WindowAppearance {

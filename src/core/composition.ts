@@ -4,9 +4,13 @@ import { operationNames } from '#bridge/operations.ts'
 import type { SessionSnapshot, SessionStatus, StreamFrame } from '#bridge/records.ts'
 import type { MainWindow, Platform } from '#platform/contract.ts'
 import { pause } from '#shared/clock.ts'
+import { parseArtefactLink } from '#shared/web/artefact-link.ts'
 import { singleFlight } from '#shared/single-flight.ts'
 import { answerCalls } from './bridge/answer-calls.ts'
 import { createBridgeHandlers } from './bridge/handlers.ts'
+import { openArtefactViewer } from './browser/views/artefact-viewer.ts'
+import { createLocalBrowserBridge } from './browser/views/local-browser-bridge.ts'
+import { createBrowserViews } from './browser/views/views.ts'
 import { type CacheRegistry, createCacheRegistry } from './cache/registry.ts'
 import { ignoreFailure } from './ignore-failure.ts'
 import { agentLinkFor } from './navigation/agent-link.ts'
@@ -23,6 +27,7 @@ import { createProxyFinder } from './service/proxies.ts'
 import { createRequestProxy } from './service/request-proxy.ts'
 import { createRequestRegistry } from './service/request-registry.ts'
 import { createServiceClient } from './service/service-client.ts'
+import { openSiteAccessSession, parseSiteAccessStart } from './service/site-access.ts'
 import { followSessionChange } from './session-change.ts'
 import { createSessionController } from './session/controller.ts'
 import { checkSignInDestination, createSignInApi } from './session/sign-in-api.ts'
@@ -36,6 +41,7 @@ import { createUpdateLog } from './updates/log.ts'
 import { createAppUpdater } from './updates/updater.ts'
 import { createAppearanceStore } from './window/appearance.ts'
 import { createMainWindow } from './window/main-window.ts'
+import { linkContextMenu } from './window/shell-rules.ts'
 
 /** Where the build put what the core starts and shows. */
 export interface BuildPaths {
@@ -151,11 +157,68 @@ export function composeCore(
     now: () => performance.now(),
   })
 
+  const browserViews = createBrowserViews({
+    webViews: platform.webViews,
+    // The command menu opens from everywhere.
+    windowKeys: [app.platform === 'darwin' ? 'Meta+k' : 'Control+k'],
+    window: () => mainWindow,
+    identity() {
+      const { userId, organizationId } = credentials() ?? {}
+      return userId && organizationId ? { userId, organizationId, generation: navigation.generation } : null
+    },
+    linkMenu: (address) =>
+      linkContextMenu(address, {
+        open: (link) => ignoreFailure(platform.opener.openAddress(link)),
+        copy: (link) => ignoreFailure(platform.clipboard.writeText(link)),
+      }),
+    changed(state) {
+      const open = page()
+      if (open) sendPageEvent(open, 'browser.subscribe', state)
+    },
+    siteAccessStart: (address) => parseSiteAccessStart(address, origin),
+    openSite: (host, view) =>
+      openSiteAccessSession({ client, credentials, host, store: view.storeCookie, now: Date.now }),
+    openArtefact(address, view, stillCurrent) {
+      const target = parseArtefactLink(address, origin)
+      return (
+        target &&
+        openArtefactViewer({
+          client,
+          credentials,
+          target,
+          address,
+          stillCurrent,
+          store: view.storeCookie,
+          now: Date.now,
+        })
+      )
+    },
+    now: Date.now,
+  })
+  const localBrowser = createLocalBrowserBridge({
+    open(request) {
+      const open = page()
+      if (open) sendPageEvent(open, 'localBrowser.onOpen', request)
+      return open !== undefined
+    },
+    closeTab(tabId) {
+      const open = page()
+      if (open) sendPageEvent(open, 'localBrowser.onClose', { tabId })
+    },
+    reveal: revealMainWindow,
+  })
+
   function sessionChanged(status: SessionStatus): void {
     followSessionChange(status, {
       ...neighbours.sessionSteps,
       setBackgroundThrottling: (on) => mainWindow?.setBackgroundThrottling(on),
       closeStreams: () => streams.close(),
+      closeBrowserViews() {
+        browserViews.close()
+        localBrowser.close()
+        // What ran for this person must be out of the next one's reach.
+        ignoreFailure(platform.webViews.release())
+      },
       resetNotifications: notifications.sessionChanged,
       announce: () =>
         navigation.sessionChanged(() => {
@@ -183,6 +246,8 @@ export function composeCore(
     }),
     streams,
     browserPages: createBrowserPages({ origin, client, credentials, openAddress: platform.opener.openAddress }),
+    browserViews,
+    localBrowser,
     updater,
     appearance,
     cache: () => cache,
@@ -213,6 +278,7 @@ export function composeCore(
       },
       closePageWork() {
         streams.close()
+        browserViews.close()
         neighbours.closePageWork?.()
       },
       forgetRequests: requests.forget,
@@ -249,6 +315,8 @@ export function composeCore(
     navigation,
     notifications,
     streams,
+    browserViews,
+    localBrowser,
     updates,
     updater,
     quitTracker,

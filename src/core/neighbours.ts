@@ -7,7 +7,7 @@ import type { SessionChangeSteps } from './session-change.ts'
 export interface Neighbours {
   readonly sessionSteps?: Omit<
     SessionChangeSteps,
-    'setBackgroundThrottling' | 'closeStreams' | 'resetNotifications' | 'announce'
+    'setBackgroundThrottling' | 'closeStreams' | 'closeBrowserViews' | 'resetNotifications' | 'announce'
   >
   /** Throws the sentence that refuses a change of the sign-in. */
   beforeSessionChange?(): void

@@ -12,7 +12,7 @@ export interface SessionChangeSteps {
   setBackgroundThrottling(on: boolean): void
   reconnectDevice?(): void
   closeStreams(): void
-  closeBrowserViews?(): void
+  closeBrowserViews(): void
   closeCoordinationListener?(): void
   closeMcpSignIns?(): void
   stopEgress?(): void
@@ -32,7 +32,7 @@ export function followSessionChange(status: SessionStatus, steps: SessionChangeS
   steps.setBackgroundThrottling(!(isSignedIn && status.organizationId !== null))
   if (isSignedIn) steps.reconnectDevice?.()
   steps.closeStreams()
-  steps.closeBrowserViews?.()
+  steps.closeBrowserViews()
   steps.closeCoordinationListener?.()
   steps.closeMcpSignIns?.()
   steps.stopEgress?.()

@@ -2,6 +2,8 @@ import type { MainWindow, Platform } from '#platform/contract.ts'
 import { isObject, isSafeCount } from '#shared/checks.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { parseBrowserUrl } from '#shared/web-address.ts'
+import type { LocalBrowserBridge } from '../browser/views/local-browser-bridge.ts'
+import type { BrowserViews } from '../browser/views/views.ts'
 import type { CacheRegistry } from '../cache/registry.ts'
 import { agentLinkFor, parseAgentLink } from '../navigation/agent-link.ts'
 import type { NavigationController } from '../navigation/controller.ts'
@@ -28,6 +30,8 @@ export interface HandlerCollaborators {
   readonly runRequest: RunBridgedRequest
   readonly streams: ConversationStreams
   readonly browserPages: BrowserPages
+  readonly browserViews: BrowserViews
+  readonly localBrowser: LocalBrowserBridge
   readonly updater: AppUpdater
   readonly appearance: AppearanceStore
   cache(): CacheRegistry
@@ -43,7 +47,7 @@ function isText(value: unknown): value is string {
 
 export function createBridgeHandlers(collaborators: HandlerCollaborators): BridgeHandlers {
   const { platform, origin, scheme, session, navigation, notifications, requests, runRequest } = collaborators
-  const { streams, browserPages, updater, appearance, mainWindow } = collaborators
+  const { streams, browserPages, browserViews, localBrowser, updater, appearance, mainWindow } = collaborators
   const { clipboard, opener } = platform
 
   function agentLink(agentId: unknown): string {
@@ -118,5 +122,12 @@ export function createBridgeHandlers(collaborators: HandlerCollaborators): Bridg
     appUpdateCheck: () => updater.check(),
     appUpdateInstall: () => updater.install(),
     appUpdateInstaller: () => updater.downloadInstaller(),
+
+    'browser.mount': (_, request) => browserViews.mount(request),
+    'browser.bounds': (_, request) => browserViews.resize(request),
+    'browser.navigate': (_, request) => browserViews.navigate(request),
+    'browser.command': (_, request) => browserViews.command(request),
+    'browser.close': (_, request) => browserViews.unmount(request),
+    'localBrowser.shown': (_, id) => localBrowser.shown(id),
   }
 }
