@@ -228,8 +228,9 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
         server.once('error', reject)
         server.listen(port, '127.0.0.1', resolve)
       })
+      runs.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
       return {
-        origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+        origin: runs.origin,
         async close() {
           runs.dispose()
           requests.dispose()

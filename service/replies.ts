@@ -19,6 +19,8 @@ export type Step =
     }
   | { readonly do: 'say'; readonly text: string }
   | { readonly do: 'post'; readonly parts: readonly NewPart[] }
+  /** Shows a page of the service beside the conversation. */
+  | { readonly do: 'browse'; readonly path: string }
   | { readonly do: 'fail'; readonly error: string }
 
 const toolSteps: readonly Step[] = [
@@ -55,6 +57,14 @@ const recipes: readonly Recipe[] = [
     steps: [
       { do: 'think', title: 'Drawing the booking flow', ms: 600 },
       { do: 'say', text: diagramReply },
+    ],
+  },
+  {
+    when: /\b(?:web ?page|browser|website)\b/i,
+    steps: [
+      { do: 'think', title: 'Publishing the page', ms: 400 },
+      { do: 'browse', path: '/tern/artefacts/harbour-fees' },
+      { do: 'say', text: 'The harbour fees are on a page now. It stands beside our conversation.' },
     ],
   },
   {

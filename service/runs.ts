@@ -24,6 +24,8 @@ export interface Pace {
 
 /** Lets agents answer: one run at a time in a conversation, later messages wait. */
 export interface Runs {
+  /** Where the service is reached: agents open its pages. */
+  origin: string
   /** The run exists at once; it may begin later. */
   accept(agent: Agent, conversation: Conversation, message: Message): Run
   isHeld(conversation: Conversation, run: Run): boolean
@@ -137,6 +139,8 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
       } else if (step.do === 'post') {
         tools = null
         post(conversation, run, step.parts)
+      } else if (step.do === 'browse') {
+        streams.publish(conversation, 'browser', { id: newId('browser'), url: new URL(step.path, runs.origin).href })
       } else {
         runs.finish(agent, conversation, run, { status: 'failed', error: step.error })
         return
@@ -165,6 +169,7 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
   }
 
   const runs: Runs = {
+    origin: '',
     accept(agent, conversation, message) {
       const run: Run = { run_id: newId('run'), status: 'accepted', text: '' }
       conversation.runs.set(run.run_id, run)

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { resultPage } from './approval-page.ts'
-import { type Api, json, readBody, text } from './http.ts'
+import { type Api, json, optionalText, organizationPath, readBody, text } from './http.ts'
 import { type Service, sessionOf } from './service.ts'
 import { newId } from './workspace.ts'
 
@@ -23,6 +23,23 @@ export function addWebRoutes(api: Api, service: Service): void {
   })
 
   api.get('/api/v1/qil_site_access/start', (c) => c.html(resultPage('Sign in to this site', 'Opening the site…')))
+
+  api.get('/:organization/artefacts/:artefact', (c) =>
+    c.html(resultPage('Harbour fees', 'A berth at the north quay is €38 a night, and €52 in the season.')),
+  )
+
+  // The application takes only a viewer that is reached over https, and opens the page itself otherwise.
+  api.post(`${organizationPath}/artefacts/:artefact/view_tokens`, async (c) => {
+    const { organization_slug } = await readBody(c, {
+      organization_slug: text.min(1),
+      version: z.int().min(1).optional(),
+      file: optionalText,
+    })
+    sessionOf(service, c)
+    const viewer = new URL(`/${organization_slug}/artefacts/${c.req.param('artefact')}`, c.req.url)
+    viewer.searchParams.set('tav_view_token', newId('view'))
+    return json({ viewer_url: viewer.href, expires_in: 3600 })
+  })
 
   api.get('/desktop/latest/:platform/releases.json', (c) => {
     const platform = z
