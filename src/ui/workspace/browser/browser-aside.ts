@@ -3,27 +3,40 @@ import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { BrowserContext } from '#ui/state/delivery/types.ts'
 import type { ConversationBrowserHandle } from '#ui/agent/computer/pane/conversation-browser.tsx'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
-import { browserScopeKey } from '../scope.ts'
+import { browserScopeKey, sessionKey } from '../scope.ts'
 import type { SidePanel } from '../side-panel/side-panel.ts'
 
 /** What is open beside a conversation. */
 export interface BrowserOpening {
   /** The conversation, by its `browserScopeKey`. */
   readonly scope: string
+  readonly agentId: string
+  /** The sign-in that it belongs to, by its `sessionKey`. */
+  readonly session: string
   /** Another one each time that the browser is opened anew. */
   readonly id: string
+  /** What the pane opened with. */
+  readonly initial: BrowserWish
   readonly isHidden: boolean
   readonly isExpanded: boolean
 }
 
+/** A page on this computer, or the agent's computer. */
+export interface BrowserWish {
+  readonly location: 'local' | 'remote'
+  readonly url?: string
+  readonly tabId?: string
+}
+
 /** Who wanted it. */
-type Source = 'button' | 'agent'
+type Source = 'button' | 'agent' | 'link'
 
 /** The browser beside the conversation. It and the side panel take turns. */
 export interface BrowserAside extends ReadableStore<BrowserOpening | null> {
-  /** What is mounted in it. */
-  readonly pane: { current: ConversationBrowserHandle | null }
-  open(source: Source): void
+  /** For what is mounted in it, as a `ref`. */
+  attach(pane: ConversationBrowserHandle | null): void
+  open(source: Source, wish?: BrowserWish): void
+  closeLocal(tabId: string): void
   /** Keeps what is open in it. */
   hide(): void
   close(): void
@@ -38,7 +51,9 @@ export function createBrowserAside(
   sidePanel: Pick<SidePanel, 'close'>,
 ): BrowserAside {
   const store = createSnapshotStore<BrowserOpening | null>(null)
-  const pane: BrowserAside['pane'] = { current: null }
+  let pane: ConversationBrowserHandle | null = null
+  /** What was wanted before the pane stood. */
+  let wishes: BrowserWish[] = []
   const change = (next: Partial<BrowserOpening>) => {
     const opening = store.getSnapshot()
     if (opening) store.set({ ...opening, ...next })
@@ -53,27 +68,61 @@ export function createBrowserAside(
     api.conversations.browserOpened({ organizationId, agentId, key: crypto.randomUUID(), body }).catch(() => undefined)
   }
 
+  function fulfil({ location, url, tabId }: BrowserWish): void {
+    if (location === 'remote') pane?.showRemote()
+    else if (url !== undefined) pane?.openLocal(url, tabId)
+  }
+  /** Without anybody to take it, it waits for the pane. */
+  function pass(wish: BrowserWish): void {
+    if (pane) fulfil(wish)
+    else wishes.push(wish)
+  }
+
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    pane,
-    open(source) {
-      const scope = browserScopeKey(workspace.getShellSnapshot())
-      if (scope === null) return
+    attach(next) {
+      pane = next
+      if (!pane) return
+      const waiting = wishes
+      wishes = []
+      waiting.forEach(fulfil)
+    },
+    open(source, wish = { location: 'local' }) {
+      const snapshot = workspace.getShellSnapshot()
+      const scope = browserScopeKey(snapshot)
+      const session = sessionKey(snapshot)
+      const agentId = snapshot.page?.selected_agent?.id
+      if (scope === null || session === null || agentId === undefined) return
       const opening = store.getSnapshot()
-      if (opening?.scope === scope && !opening.isHidden) return
+      const isOurs = opening?.scope === scope
+      if (isOurs && !opening.isHidden) return pass(wish)
       report(source)
       sidePanel.close()
-      if (opening?.scope === scope) change({ isHidden: false })
-      else store.set({ scope, id: crypto.randomUUID(), isHidden: false, isExpanded: false })
+      if (isOurs) {
+        change({ isHidden: false })
+        return pass(wish)
+      }
+      wishes = []
+      store.set({
+        ...{ scope, session, agentId },
+        id: crypto.randomUUID(),
+        initial: wish,
+        isHidden: false,
+        isExpanded: false,
+      })
     },
+    closeLocal: (tabId) => pane?.closeLocal(tabId),
     hide: () => change({ isHidden: true, isExpanded: false }),
-    close: () => store.set(null),
+    close() {
+      wishes = []
+      store.set(null)
+    },
     toggleExpansion: () => change({ isExpanded: !store.getSnapshot()?.isExpanded }),
     context() {
       const opening = store.getSnapshot()
       const isSeen = opening?.isHidden === false && opening.scope === browserScopeKey(workspace.getShellSnapshot())
-      return isSeen ? (pane.current?.context() ?? null) : null
+      return isSeen ? (pane?.context() ?? null) : null
     },
   }
 }

@@ -1,6 +1,6 @@
 import { createContext, use, useSyncExternalStore } from 'react'
 import { useShell } from '#ui/state/workspace-context.ts'
-import { browserScopeKey } from '../scope.ts'
+import { browserScopeKey, sessionKey } from '../scope.ts'
 import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import type { BrowserAside, BrowserOpening } from './browser-aside.ts'
 
@@ -15,7 +15,7 @@ export function useBrowserAside(): BrowserAside {
 }
 
 export interface BrowserState {
-  /** Of the conversation in the centre. */
+  /** It may belong to another conversation, and keeps its pages until the person is back there. */
   readonly opening: BrowserOpening | null
   readonly isShown: boolean
 }
@@ -24,8 +24,9 @@ export function useBrowserState(): BrowserState {
   const aside = useBrowserAside()
   const opening = useSyncExternalStore(aside.subscribe, aside.getSnapshot)
   const scope = useShell(browserScopeKey)
+  const session = useShell(sessionKey)
   // A large screen covers the browser together with the conversation.
   const hasRoom = useShell(canShowSidePanel)
-  const isOurs = opening !== null && opening.scope === scope
-  return { opening: isOurs ? opening : null, isShown: isOurs && hasRoom && !opening.isHidden }
+  if (opening?.session !== session) return { opening: null, isShown: false }
+  return { opening, isShown: opening.scope === scope && hasRoom && !opening.isHidden }
 }

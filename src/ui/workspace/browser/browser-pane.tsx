@@ -1,18 +1,20 @@
-import { lazy, Suspense, useEffect, useMemo } from 'react'
+import { lazy, Suspense, useEffect, useMemo, useRef } from 'react'
+import { normalizeWebUrl } from '#shared/web-address.ts'
 import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
-import { openLink } from '../conversation/failures.ts'
 import { focusWhenReady } from '../conversation/focus-when-ready.ts'
-import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { workspaceScreens } from '../screens.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
+import type { BrowserOpening } from './browser-aside.ts'
 import { useBrowserAside, useBrowserState } from './browser-context.ts'
+import { followLocalRequests } from './local-requests.ts'
 
 const ConversationBrowser = lazy(async () => ({
   default: (await import('#ui/agent/computer/pane/conversation-browser.tsx')).ConversationBrowser,
@@ -34,8 +36,8 @@ export function BrowserPane() {
 
   // Whoever opens the side panel wants that one.
   useEffect(() => {
-    if (isPanelOpen) aside.hide()
-  }, [aside, isPanelOpen])
+    if (isPanelOpen && isShown) aside.hide()
+  }, [aside, isPanelOpen, isShown])
 
   if (!opening) return null
   return (
@@ -47,19 +49,27 @@ export function BrowserPane() {
           onResize={(width) => void data?.savePanelWidth('browser', width).catch(() => undefined)}
         />
       )}
-      <Pane key={opening.id} isShown={isShown && !isPanelOpen} isExpanded={opening.isExpanded} />
+      <Pane key={opening.id} opening={opening} isShown={isShown && !isPanelOpen} />
     </>
   )
 }
 
-/** An agent may ask the person to look at its computer. */
+/** An agent may ask the person to look at its computer, or at a page. */
 function useAgentRequests(): void {
+  const { workspace } = useWorkspace()
   const aside = useBrowserAside()
   const request = useShell(({ conversation }) => conversation?.browser ?? null)
-  const requestId = request?.target === 'agent' ? request.id : null
+  const lastRequests = useRef(new Set<string>())
   useEffect(() => {
-    if (requestId !== null) aside.open('agent')
-  }, [aside, requestId])
+    // It is still there when the person comes back to the conversation.
+    if (!request || lastRequests.current.has(request.id)) return
+    lastRequests.current.add(request.id)
+    if (request.target === 'agent') aside.open('agent', { location: 'remote' })
+    const url = request.target === 'local' && normalizeWebUrl(request.url)
+    if (url) aside.open('agent', { location: 'local', url })
+  }, [aside, request])
+
+  useEffect(() => followLocalRequests(workspace, aside), [workspace, aside])
 }
 
 function useConversationObscured(isObscured: boolean): void {
@@ -71,18 +81,20 @@ function useConversationObscured(isObscured: boolean): void {
   }, [workspace, isObscured])
 }
 
-function Pane({ isShown, isExpanded }: { isShown: boolean; isExpanded: boolean }) {
-  const { workspace, api } = useWorkspace()
+function Pane({ opening, isShown }: { opening: BrowserOpening; isShown: boolean }) {
+  const { isExpanded } = opening
+  const { api } = useWorkspace()
   const aside = useBrowserAside()
-  const agent = useSelectedAgent()
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   const data = useShell((snapshot) => snapshot.data)
+  const agent = useRow(data?.agents, opening.agentId)?.value
+  const navigationGeneration = useShell(({ session }) => session.navigationGeneration)
   const isWorking = useShell(({ conversation }) => conversation?.active ?? false)
   const isAlone = useMediaQuery(narrowWindow)
   const tools = useHomeTools()
   useConversationObscured(isShown && (isAlone || isExpanded))
   const expansion = useMemo(() => ({ expanded: isExpanded, toggle: aside.toggleExpansion }), [isExpanded, aside])
-  if (!agent || !data || organizationId === null) return null
+  if (!agent || !data || organizationId === null || navigationGeneration === undefined) return null
 
   const close = () => {
     aside.close()
@@ -105,14 +117,14 @@ function Pane({ isShown, isExpanded }: { isShown: boolean; isExpanded: boolean }
       <ErrorBoundary onClose={close}>
         <Suspense>
           <ConversationBrowser
-            ref={aside.pane}
+            ref={aside.attach}
+            initial={opening.initial}
             api={api.workspace}
-            {...{ data, organizationId, tools, expansion }}
+            {...{ data, organizationId, navigationGeneration, tools, expansion }}
             agentId={agent.id}
             working={isWorking}
             shown={isShown}
             canManageAgent={agent.can_manage === true}
-            onOpenLink={(url) => openLink(workspace, url)}
             onClose={close}
           />
         </Suspense>

@@ -51,17 +51,21 @@ export interface ContextSource {
   /** As they stand in the strip. */
   readonly tabs: readonly PaneTab[]
   readonly browser: RemoteBrowserSnapshot | null
+  /** On this computer, by the id of their tab. */
+  readonly localPages: ReadonlyMap<string, ContextPage | null>
 }
 
 /** What the person looks at, for the message that they send. */
-export function browserContextOf({ selected, view, tabs, browser }: ContextSource): BrowserContext {
+export function browserContextOf({ selected, view, tabs, browser, localPages }: ContextSource): BrowserContext {
   const shownView = !isRemotePart(selected) ? 'local' : isDesktopView(view) ? 'desktop' : 'remote'
   const live = browser?.status === 'ready' ? browser : null
   const activeId = live?.activeId ?? null
   const active = live?.tabs.find(({ targetId }) => targetId === activeId)
   const url = (live?.pageReady && live.url) || active?.url
   const page = active && url ? { url, title: active.url === url ? active.title : '' } : null
-  const others = tabs.flatMap(({ id }) => {
+  const localPage = localPages.get(selected)
+  const others = tabs.flatMap(({ id, location }) => {
+    if (location === 'local') return id === selected ? [] : [browserContextTab('local', localPages.get(id) ?? null)]
     const target = live?.tabs.find(({ targetId }) => targetId === targetIdOf(id))
     const isActive = shownView !== 'local' && activeId !== null && id === remoteTabId(activeId)
     return target && !isActive ? [browserContextTab('remote', target)] : []
@@ -69,6 +73,7 @@ export function browserContextOf({ selected, view, tabs, browser }: ContextSourc
   return {
     view: shownView,
     ...(shownView === 'remote' && page && { active_tab: browserContextTab('remote', page, activeId ?? undefined) }),
+    ...(localPage !== undefined && { active_tab: browserContextTab('local', localPage) }),
     tabs: others.slice(0, maxTabs),
   }
 }

@@ -15,11 +15,12 @@ export interface HomeTools {
   readonly openApps?: (() => void) | undefined
 }
 
-export type Destination = 'remote' | 'desktop' | 'terminal'
+export type Destination = 'local' | 'remote' | 'desktop' | 'terminal'
 
 const destinations = {
+  local: { label: 'Local browser', description: 'This computer', icon: iconRegistry.Laptop },
   remote: { label: 'Remote browser', description: 'Agent’s computer', icon: iconRegistry.Globe },
-  desktop: { label: 'Open desktop', description: 'Full agent desktop', icon: iconRegistry.Laptop },
+  desktop: { label: 'Open desktop', description: 'Full agent desktop', icon: iconRegistry.Computer },
   terminal: { label: 'Terminal', description: 'Agent’s shell', icon: iconRegistry.Terminal },
 }
 
@@ -51,6 +52,7 @@ export function visitTime(visitedAt: number, now = Date.now()): string {
 }
 
 export interface BrowserHomeProps {
+  location: 'local' | 'remote'
   recents: readonly BrowserRecent[]
   tools: HomeTools
   canOpenTerminal: boolean
@@ -59,13 +61,16 @@ export interface BrowserHomeProps {
 }
 
 /** What an empty tab offers. */
-export function BrowserHome({ recents, canOpenTerminal, onNavigate, onChoose, ...props }: BrowserHomeProps) {
+export function BrowserHome({ location, recents, canOpenTerminal, onNavigate, onChoose, ...props }: BrowserHomeProps) {
   const offered = tools.filter(({ name }) => props.tools[name])
   const suggested = suggestedPages(recents)
   const choices = (Object.keys(destinations) as Destination[]).filter((each) => each !== 'terminal' || canOpenTerminal)
   return (
     <ScrollArea
-      viewportProps={{ role: 'region', 'aria-label': 'Remote browser home' }}
+      viewportProps={{
+        role: 'region',
+        'aria-label': location === 'local' ? 'Local browser home' : 'Remote browser home',
+      }}
       className="size-full"
       contentClassName="flex flex-col gap-5 px-5 py-4"
     >
@@ -73,7 +78,7 @@ export function BrowserHome({ recents, canOpenTerminal, onNavigate, onChoose, ..
         <div className="grid grid-cols-2 gap-2 @max-[24rem]/browser:grid-cols-1">
           {choices.map((choice) => {
             const { label, description, icon } = destinations[choice]
-            const isCurrent = choice === 'remote'
+            const isCurrent = choice === location
             return (
               <button
                 key={choice}

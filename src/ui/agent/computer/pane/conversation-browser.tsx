@@ -6,13 +6,15 @@ import type { RemoteBrowserTab } from '#ui/state/cache/rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import type { BrowserContext } from '#ui/state/delivery/types.ts'
+import { LocalPage } from '../local-browser/local-page.tsx'
+import { localTabTitle, newLocalTab, useLocalTabs } from '../local-browser/use-local-tabs.ts'
+import { createVisitLog } from '../local-browser/visits.ts'
 import type { WindowExpansion } from '../remote-browser/window-expansion.tsx'
 import { AgentTerminalConnector } from '../terminal/agent-terminal.tsx'
 import { browserContextOf } from './browser-context.ts'
 import { BrowserHome, type Destination, type HomeTools } from './browser-home.tsx'
 import { RemoteComputer, type RemoteComputerHandle } from './remote-computer.tsx'
 import {
-  isDesktopView,
   isRemotePart,
   isRemoteTab,
   neighbourOf,
@@ -30,6 +32,10 @@ import { useRemoteControl } from './use-remote-control.ts'
 import { useRemoteVisits, type Visit } from './use-remote-visits.ts'
 
 export interface ConversationBrowserHandle {
+  /** A page on this computer. Without an address, the tab that is open there already. */
+  openLocal(url?: string, tabId?: string): void
+  closeLocal(tabId: string): void
+  showRemote(): void
   /** What the person looks at, for the message that they send. */
   context(): BrowserContext
 }
@@ -40,6 +46,10 @@ export interface ConversationBrowserProps {
   data: WorkspaceCache
   organizationId: string
   agentId: string
+  /** Of the sign-in. */
+  navigationGeneration: number
+  /** What it opens with: a page on this computer, or the agent's computer. */
+  initial: { readonly location: 'local' | 'remote'; readonly url?: string; readonly tabId?: string }
   /** The agent is at work in this conversation. */
   working: boolean
   /** Whether anybody can see the pane. A hidden one keeps its shells, but not the computer. */
@@ -47,25 +57,33 @@ export interface ConversationBrowserProps {
   canManageAgent: boolean
   tools: HomeTools
   expansion: WindowExpansion
-  onOpenLink: (url: string) => void
   onClose: () => void
 }
 
 const noTabs: readonly never[] = []
+/** Under which the pages visited on this computer are remembered, for all agents. */
+const localScope = 'local'
 const ignoreFailure = () => undefined
 
-/** The pane beside a conversation that shows the agent's computer: its browser, its screen and its shells. */
+/** The pane beside a conversation: web pages on this computer, and the agent's with its browser, screen and shells. */
 export function ConversationBrowser({ api, data, organizationId, agentId, ...props }: ConversationBrowserProps) {
   const { shown, canManageAgent, onClose } = props
   // What was known of an agent must not be kept once the agent is forgotten.
   const [generation] = useState(() => data.viewGeneration(agentId))
   const recents = useRow(data.browserRecents, agentId)?.entries ?? noTabs
+  const localRecents = useRow(data.browserRecents, localScope)?.entries ?? noTabs
   const cached = useRow(canManageAgent ? data.remoteBrowserTabs : null, agentId)?.tabs ?? noTabs
   const computer = useRef<RemoteComputerHandle>(null)
   const [terminals, setTerminals] = useState<readonly string[]>([])
-  const [selected, setSelected] = useState(remotePlaceholder)
+  const { location, url: firstUrl, tabId: firstId } = props.initial
+  const local = useLocalTabs(() => (location === 'local' ? [newLocalTab(firstUrl, firstId)] : []))
+  const [selected, setSelected] = useState(() => local.tabs[0]?.id ?? remotePlaceholder)
+  const [logVisit] = useState(() =>
+    createVisitLog((visit) => void data.recordBrowserVisit(localScope, 0, visit).catch(ignoreFailure)),
+  )
   const [view, setView] = useState<RemoteView>(null)
   const [isDenied, setIsDenied] = useState(false)
+  const [hasRemote, setHasRemote] = useState(true)
   const [order, setOrder] = useState<readonly string[]>([])
   const [toggleSlot, setToggleSlot] = useState<HTMLElement | null>(null)
 
@@ -91,7 +109,8 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
 
   const part = { view, isDenied, cached, browser }
   const shells: PaneTab[] = terminals.map((id) => ({ id, title: 'Terminal', location: 'terminal' }))
-  const all = [...shells, ...remoteTabs(part)]
+  const pages: PaneTab[] = local.tabs.map((tab) => ({ id: tab.id, title: localTabTitle(tab), location: 'local' }))
+  const all = [...pages, ...shells, ...(hasRemote ? remoteTabs(part) : [])]
   const nextOrder = orderTabs(order, all, part)
   if (nextOrder !== order) setOrder(nextOrder)
   const tabs = tabsInOrder(nextOrder, all)
@@ -99,11 +118,24 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
   const isRemoteShown = isRemotePart(selected)
 
   useImperativeHandle(props.ref, () => ({
-    context: () => browserContextOf({ selected, view, tabs, browser }),
+    context: () =>
+      browserContextOf({
+        ...{ selected, view, tabs, browser },
+        localPages: new Map(local.tabs.map(({ id, page }) => [id, page])),
+      }),
+    openLocal(url, tabId) {
+      const isWanted = url !== undefined || tabId !== undefined || local.tabs.length === 0
+      select(isWanted ? local.open(url, tabId) : local.tabs[0]!.id)
+    },
+    closeLocal(tabId) {
+      if (local.tabs.some(({ id }) => id === tabId)) close(tabId)
+    },
+    showRemote: () => select(remotePlaceholder),
   }))
 
   function select(id: string) {
     if (isRemotePart(id)) {
+      setHasRemote(true)
       setSelected(isReady ? remotePlaceholder : id)
       remote.forgetWishes()
       if (isRemoteTab(id)) remote.select(targetIdOf(id))
@@ -114,8 +146,8 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
   }
 
   function openTab() {
-    setSelected(remotePlaceholder)
-    if (computer.current?.showBrowser()) remote.openTab()
+    select(remotePlaceholder)
+    if (computer.current?.showBrowser() ?? true) remote.openTab()
   }
 
   function closeRemoteTab(targetId: string) {
@@ -128,21 +160,31 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
   function close(id: string) {
     if (isRemoteTab(id)) return closeRemoteTab(targetIdOf(id))
     const neighbour = id === shownId ? neighbourOf(tabs, id) : null
-    if (id === remotePlaceholder) return onClose()
+    if (id === remotePlaceholder) {
+      if (tabs.length === 1) return onClose()
+      setHasRemote(false)
+    }
     setTerminals(terminals.filter((terminal) => terminal !== id))
+    local.close(id)
     if (neighbour !== null) select(neighbour)
+    else if (id === shownId) select(local.open())
   }
 
-  function openTerminal() {
+  /** In the place of the empty tab that it was chosen in. */
+  function openTerminal(replaced?: string) {
     const id = `terminal:${crypto.randomUUID()}`
     setTerminals([...terminals, id])
+    if (replaced !== undefined) {
+      setOrder(nextOrder.map((each) => (each === replaced ? id : each)))
+      local.close(replaced)
+    }
     select(id)
   }
 
   function openDesktop() {
-    setSelected(remotePlaceholder)
-    remote.forgetWishes()
-    computer.current?.showDesktop()
+    select(remotePlaceholder)
+    if (computer.current) computer.current.showDesktop()
+    else setView('desktop')
   }
 
   const onlyDesktop = () => {
@@ -150,10 +192,17 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
     setView('desktop-only')
   }
 
-  const choose = (destination: Destination, focusAddress: () => void) => {
-    if (destination === 'terminal') openTerminal()
+  /** `localTab`: the empty tab on this computer where it was chosen. */
+  const choose = (destination: Destination, focusAddress: () => void, localTab?: string) => {
+    const isHere = destination === (localTab === undefined ? 'remote' : 'local')
+    if (destination === 'terminal') openTerminal(localTab)
     else if (destination === 'desktop') openDesktop()
-    else focusAddress()
+    else if (isHere) focusAddress()
+    else if (localTab === undefined) select(local.open())
+    else {
+      openTab()
+      local.close(localTab)
+    }
   }
 
   return (
@@ -161,14 +210,38 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
       <BrowserTabStrip
         tabs={tabs}
         selected={shownId}
-        canOpenTab={view !== 'desktop-only' && !isDenied && (browser !== null || isDesktopView(view))}
         onSelect={select}
-        onNewTab={openTab}
+        onNewTab={() => select(local.open())}
         onCloseTab={close}
         onClose={onClose}
       >
         <span ref={setToggleSlot} className="contents" />
       </BrowserTabStrip>
+      {local.tabs.map(({ id, initialUrl }) => (
+        <Panel key={id} isShown={id === selected}>
+          <ErrorBoundary>
+            <LocalPage
+              id={id}
+              generation={props.navigationGeneration}
+              initialUrl={initialUrl}
+              onPage={(page) => {
+                local.report(id, page)
+                logVisit(id, page)
+              }}
+              renderHome={({ navigate, focusAddress }) => (
+                <BrowserHome
+                  location="local"
+                  recents={localRecents}
+                  tools={props.tools}
+                  canOpenTerminal={canManageAgent}
+                  onNavigate={navigate}
+                  onChoose={(destination) => choose(destination, focusAddress, id)}
+                />
+              )}
+            />
+          </ErrorBoundary>
+        </Panel>
+      ))}
       {terminals.map((id) => (
         <Panel key={id} isShown={id === selected}>
           <AgentTerminalConnector
@@ -176,12 +249,12 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
             onOpenDesktop={openDesktop}
             onOpenLink={(link) => {
               const url = normalizeWebUrl(link)
-              if (url) props.onOpenLink(url)
+              if (url) select(local.open(url))
             }}
           />
         </Panel>
       ))}
-      {shown && (
+      {shown && hasRemote && (
         <Panel isShown={isRemoteShown}>
           <ErrorBoundary>
             <RemoteComputer
@@ -200,11 +273,12 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
               onDenied={() => {
                 saveTabs([])
                 setIsDenied(true)
-                setSelected(remotePlaceholder)
+                if (isRemoteShown) setSelected(remotePlaceholder)
                 remote.forgetWishes()
               }}
               renderHome={({ navigate, focusAddress }) => (
                 <BrowserHome
+                  location="remote"
                   recents={recents}
                   tools={props.tools}
                   canOpenTerminal={canManageAgent}

@@ -10,7 +10,7 @@ export const isDesktopView = (view: RemoteView): boolean => view === 'desktop' |
 export interface PaneTab {
   readonly id: string
   readonly title: string
-  readonly location: 'terminal' | 'remote'
+  readonly location: 'local' | 'terminal' | 'remote'
   /** It cannot be closed now. */
   readonly closeDisabled?: boolean
 }

@@ -8,6 +8,7 @@ import { Tab, Tabs, TabsList } from '#ui/base/kit/tabs.tsx'
 import type { PaneTab } from './tab-list.ts'
 
 const locations = {
+  local: { icon: iconRegistry.Laptop, label: 'Local' },
   terminal: { icon: iconRegistry.Terminal, label: 'Remote' },
   remote: { icon: iconRegistry.Globe, label: 'Remote' },
 }
@@ -15,7 +16,6 @@ const locations = {
 export interface BrowserTabStripProps {
   tabs: readonly PaneTab[]
   selected: string
-  canOpenTab: boolean
   /** More controls, before the one that closes the pane. */
   children: ReactNode
   onSelect: (id: string) => void
@@ -73,13 +73,7 @@ export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, ...props
           ))}
         </TabsList>
       </Tabs>
-      <IconButton
-        icon={iconRegistry.Plus}
-        label="New tab"
-        size="compact"
-        disabled={!props.canOpenTab}
-        onClick={props.onNewTab}
-      />
+      <IconButton icon={iconRegistry.Plus} label="New tab" size="compact" onClick={props.onNewTab} />
       <span className="flex-1" />
       {props.children}
       <IconButton icon={iconRegistry.X} label="Close browser" size="compact" onClick={props.onClose} />

@@ -1,0 +1,43 @@
+import type { LocalBrowserOpenRequest } from '#bridge/records.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import type { WorkspaceController } from '#ui/state/controller/types.ts'
+import { shownLocalAgentId } from '../scope.ts'
+import type { BrowserAside } from './browser-aside.ts'
+
+/** So long an agent waits for its conversation to open. */
+const patienceMs = 15_000
+
+/** Agents that use the browser on this computer have their pages shown beside their conversation. */
+export function followLocalRequests(
+  workspace: Pick<WorkspaceController, 'getShellSnapshot' | 'selectAgent'>,
+  aside: Pick<BrowserAside, 'open' | 'closeLocal'>,
+): () => void {
+  const { localBrowser } = pageBridge
+  if (!localBrowser) return () => undefined
+  let newest: string | null = null
+  const isLocalAgentShown = () => shownLocalAgentId(workspace.getShellSnapshot()) !== null
+
+  async function open({ id, agentId, conversationId, url, tabId }: LocalBrowserOpenRequest): Promise<void> {
+    newest = id
+    const late = setTimeout(() => (newest = null), patienceMs)
+    try {
+      await workspace.selectAgent(agentId, { conversationId })
+      if (newest === id) aside.open('agent', { location: 'local', url, tabId })
+    } finally {
+      clearTimeout(late)
+    }
+  }
+
+  const ends = [
+    localBrowser.onOpen((request) => {
+      const work = isLocalAgentShown() ? Promise.resolve() : open(request)
+      // The agent learns from the tabs whether it appeared.
+      const acknowledge = () => localBrowser.shown(request.id).catch(() => undefined)
+      void work.then(acknowledge, acknowledge)
+    }),
+    localBrowser.onClose(({ tabId }) => {
+      if (!isLocalAgentShown()) aside.closeLocal(tabId)
+    }),
+  ]
+  return () => ends.forEach((end) => end())
+}

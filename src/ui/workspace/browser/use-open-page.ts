@@ -1,0 +1,20 @@
+import { useCallback } from 'react'
+import { normalizeWebUrl } from '#shared/web-address.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { useWorkspace } from '#ui/state/workspace-context.ts'
+import { openLink } from '../conversation/failures.ts'
+import { useBrowserAside } from './browser-context.ts'
+
+/** Opens web pages beside the conversation, and everything else outside. */
+export function useOpenPage(): (address: string) => void {
+  const { workspace } = useWorkspace()
+  const aside = useBrowserAside()
+  return useCallback(
+    (address) => {
+      const url = pageBridge.browser ? normalizeWebUrl(address) : null
+      if (url) aside.open('link', { location: 'local', url })
+      else openLink(workspace, address)
+    },
+    [workspace, aside],
+  )
+}
