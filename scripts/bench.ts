@@ -9,6 +9,7 @@ import { measureRest } from './bench/rest.ts'
 import { measureStart } from './bench/start.ts'
 import { measureStreaming } from './bench/streaming.ts'
 import { measureTranscript } from './bench/transcript.ts'
+import { measureWebPages } from './bench/web-pages.ts'
 import { measureWorkspace } from './bench/workspace.ts'
 
 const groups: Readonly<Record<string, Group>> = {
@@ -21,6 +22,7 @@ const groups: Readonly<Record<string, Group>> = {
   streaming: measureStreaming,
   computer: measureComputer,
   rest: measureRest,
+  'web-pages': measureWebPages,
 }
 
 const wanted = process.argv.slice(2)

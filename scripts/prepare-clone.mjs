@@ -42,6 +42,9 @@ if (next === 'check') {
     { package: 'xvfb', isThere: () => isOnPath('Xvfb') },
     { package: 'openbox', isThere: () => isOnPath('openbox') },
     { package: 'xdotool', isThere: () => isOnPath('xdotool') },
+    { package: 'xclip', isThere: () => isOnPath('xclip') },
+    { package: 'x11-xkb-utils', isThere: () => isOnPath('setxkbmap') },
+    { package: 'openssl', isThere: () => isOnPath('openssl') },
     // They watch and use the computer of an agent.
     { package: 'tigervnc-standalone-server', isThere: () => isOnPath('Xtigervnc') },
   )

@@ -18,6 +18,7 @@ beforeAll(async () => {
   await page.setViewportSize({ width: 1600, height: 1000 })
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Juniper' }).click()
   await page.getByRole('button', { name: 'Open browser' }).click()
+  await page.getByRole('tab').filter({ hasText: 'Remote' }).first().click()
   surface = page.getByRole('img', { name: 'Remote page' })
   await surface.waitFor()
   const agent = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Juniper')!

@@ -42,5 +42,6 @@ test('data cards are loaded when they are needed, and a broken one leaves its me
     .getByRole('link', { name: /^Open in Supabase/ })
     .first()
     .click()
-  await eventually(async () => expect((await house.openedAddresses()).at(-1)).toContain('https://supabase.example/'))
+  const address = page.getByRole('textbox', { name: 'Browser address' })
+  await eventually(async () => expect(await address.inputValue()).toContain('https://supabase.example/'))
 })

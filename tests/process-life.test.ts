@@ -3,14 +3,9 @@ import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { buildHouse, call, eventually } from './support/house.ts'
+import { processesOf } from './support/processes-of.ts'
 
 const run = promisify(execFile)
-
-/** Command lines of everything that works on the folder, but for the search itself. */
-async function processesOf(folder: string): Promise<string[]> {
-  const { stdout } = await run('ps', ['-eo', 'pid=,args='])
-  return stdout.split('\n').filter((line) => line.includes(folder))
-}
 
 test('killed hard at any moment it leaves nothing behind, and the next start is clean', async () => {
   const house = await buildHouse()

@@ -53,6 +53,7 @@ export const measureComputer: Group = (report) =>
     const agent = service.state.organizations[0]!.agents[0]!
     await page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: agent.name }).first().click()
     await page.getByRole('button', { name: 'Open browser' }).click()
+    await page.getByRole('tab').filter({ hasText: 'Remote' }).first().click()
     const surface = page.getByRole('img', { name: 'Remote page' })
     await surface.waitFor({ timeout: 60_000 })
     const pages = await watchPages(service.computers.hostOf(agent.id)!)
