@@ -2,6 +2,8 @@ import type { ComponentType, ReactNode } from 'react'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import type { CentreView } from './centre-view.ts'
 
+const screen = (load: () => Promise<ComponentType>) => lateComponent(load, { isRare: true })
+
 export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
 
 /**
@@ -9,8 +11,8 @@ export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
  * that knows them. The controls that open a screen are drawn only when it is here.
  */
 export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ComponentType<{ fallback: ReactNode }> } = {
-  'mission-control': lateComponent(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
-  apps: lateComponent(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
-  creation: lateComponent(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
-  store: lateComponent(async () => (await import('./store/store-screen.tsx')).StoreScreen),
+  'mission-control': screen(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
+  apps: screen(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
+  creation: screen(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
+  store: screen(async () => (await import('./store/store-screen.tsx')).StoreScreen),
 }

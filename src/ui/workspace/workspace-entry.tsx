@@ -5,7 +5,7 @@ import { DesktopWorkspace } from './desktop-workspace.tsx'
 import { DesktopTitleBar } from './welcome/desktop-title-bar.tsx'
 import { useShellOf } from '#ui/state/workspace-context.ts'
 
-const useWelcomeScreen = lateCode(() => import('./welcome/welcome-screen.tsx'))
+const useWelcomeScreen = lateCode(() => import('./welcome/welcome-screen.tsx'), { isRare: true })
 
 /** Beyond it, the keyring probably asks for its password, and the window has to say why it is empty. */
 const silentMs = 1000

@@ -4,7 +4,7 @@ import { LoadingView } from './loading-view.tsx'
 import type { InspectorViewKey } from './views.ts'
 
 function loaded(load: () => Promise<ComponentType>): ComponentType {
-  const useView = lateCode(async () => ({ View: await load() }))
+  const useView = lateCode(async () => ({ View: await load() }), { isRare: true })
   return function PanelView() {
     const code = useView(true)
     return createElement(code?.View ?? LoadingView)

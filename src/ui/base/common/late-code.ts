@@ -23,7 +23,9 @@ export async function loadLateCode(): Promise<void> {
   await loadWaiting()
 }
 
-interface LateCodeOptions {
+export interface LateCodeOptions {
+  /** Not even an idle page loads it: few people open it on a day, and what is loaded takes room until the end. */
+  isRare?: boolean
   /** Whether the view stays useful without it, should it not load. Else the view that needs it fails. */
   isOptional?: boolean
 }
@@ -32,7 +34,10 @@ interface LateCodeOptions {
  * For a module that the first frame does without, such as what opens at a click. It comes when the page is idle, and at
  * once when it is needed before. The hook gives null until then.
  */
-export function lateCode<Code extends object>(load: () => Promise<Code>, { isOptional = false }: LateCodeOptions = {}) {
+export function lateCode<Code extends object>(
+  load: () => Promise<Code>,
+  { isOptional = false, isRare = false }: LateCodeOptions = {},
+) {
   const store = createSnapshotStore<Code | null>(null)
   let loading: Promise<void> | null = null
   const fetch = () =>
@@ -40,8 +45,8 @@ export function lateCode<Code extends object>(load: () => Promise<Code>, { isOpt
       loading = null
       throw error
     }))
-  waiting.add(fetch)
-  if (hasBegun) void loadWaiting()
+  if (!isRare) waiting.add(fetch)
+  if (hasBegun && !isRare) void loadWaiting()
 
   return function useLateCode(isNeeded = false): Code | null {
     const code = useSyncExternalStore(store.subscribe, store.getSnapshot)

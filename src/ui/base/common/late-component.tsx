@@ -1,12 +1,15 @@
 import type { ComponentType, ReactNode } from 'react'
-import { lateCode } from './late-code.ts'
+import { lateCode, type LateCodeOptions } from './late-code.ts'
 
 /**
  * A component that comes like `lateCode`. `fallback` stands in its place until then. Unlike a lazy one of React, it is
  * there in the first frame once its code has come, so that nothing around it jumps.
  */
-export function lateComponent<Props extends object>(load: () => Promise<ComponentType<Props>>) {
-  const useComponent = lateCode(load)
+export function lateComponent<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  options?: LateCodeOptions,
+) {
+  const useComponent = lateCode(load, options)
   return function LateComponent({ fallback, ...props }: Props & { fallback: ReactNode }) {
     const Loaded = useComponent(true)
     return Loaded ? <Loaded {...(props as unknown as Props)} /> : fallback

@@ -10,7 +10,7 @@ import { ConversationNotice } from './notice.tsx'
 import { conversationError } from './show-conversation.ts'
 import { UsageNotice } from './usage-notice.tsx'
 
-const usePlanNotice = lateCode(() => import('#ui/agent/models/plan-rejection-notice.tsx'))
+const usePlanNotice = lateCode(() => import('#ui/agent/models/plan-rejection-notice.tsx'), { isRare: true })
 
 /** What has to be said about the conversation, in a column below its header. */
 export function ConversationNotices() {

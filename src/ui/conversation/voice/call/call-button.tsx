@@ -17,7 +17,7 @@ export interface CallButtonProps extends CallStart {
   triggerClassName?: string | undefined
 }
 
-const useCallPanel = lateCode(() => import('./call-panel.tsx'))
+const useCallPanel = lateCode(() => import('./call-panel.tsx'), { isRare: true })
 
 /** Talks to the agent as on the phone. */
 export const CallButton = memo(function CallButton({
