@@ -35,7 +35,7 @@ const filesLast: Plugin = {
 }
 
 /** The window stands empty until all of it has run. */
-const mostFirstScript = 900_000
+const mostFirstScript = 940_000
 
 /**
  * Most of the first view's script runs at the start, so the browser compiles it on threads of its own, and not one
@@ -78,6 +78,11 @@ export default defineConfig({
     outDir: resolve(buildFolder, 'ui'),
     emptyOutDir: true,
     assetsInlineLimit: 0,
+    modulePreload: {
+      // Scripts are near, so the long lists of them that each import would carry cost more than they save.
+      resolveDependencies: (_, files, { hostType }) =>
+        hostType === 'html' ? files : files.filter((file) => file.endsWith('.css')),
+    },
     // The page reads its files side by side, each on a thread of its own, so one large one would keep it waiting.
     rolldownOptions: {
       input: ['src/ui/index.html', 'src/ui/early.ts'].map((file) => resolve(import.meta.dirname, file)),

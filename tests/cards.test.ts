@@ -1,14 +1,5 @@
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { buildHouse, call, eventually } from './support/house.ts'
-
-const cardScripts = (page: Page) =>
-  page.evaluate(() =>
-    performance
-      .getEntriesByType('resource')
-      .map(({ name }) => name)
-      .filter((name) => /-card-[^/]*\.js$/.test(name)),
-  )
 
 test('data cards are loaded when they are needed, and a broken one leaves its message', async () => {
   const house = await buildHouse()
@@ -24,17 +15,21 @@ test('data cards are loaded when they are needed, and a broken one leaves its me
   })
   const application = await house.start()
   const { page } = application
+  const chartScripts: string[] = []
+  page.on('request', (request) => {
+    if (/\/chart-card-[^/]*\.js$/.test(request.url())) chartScripts.push(request.url())
+  })
   await call(application, 'signIn')
   const agent = page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Lighthouse' })
   await agent.waitFor()
   await page.waitForLoadState('networkidle')
-  expect(await cardScripts(page)).toEqual([])
+  expect(chartScripts).toEqual([])
 
   await agent.click()
   await page.getByText('Here are the payouts.').waitFor()
   const chart = page.getByRole('region', { name: 'Cars on board' })
   await chart.getByRole('row', { name: /Kiel/ }).waitFor()
-  expect((await cardScripts(page)).length).toBeGreaterThan(0)
+  expect(chartScripts).toHaveLength(1)
 
   await chart.getByRole('button', { name: 'Show as table' }).click()
   await chart.getByRole('table', { name: 'Cars on board, table' }).waitFor()

@@ -112,7 +112,7 @@ test('a request to a computer is never sent twice, whatever happens to its answe
   await field().press('Enter')
   const check = () => panelOf(page).getByRole('button', { name: 'Check same request' })
   await check().waitFor()
-  expect(await field().isDisabled()).toBe(true)
+  await expect.poll(() => field().isDisabled()).toBe(true)
 
   await page.reload()
   await panelOf(page).getByRole('list', { name: 'Threads', exact: true }).waitFor()
