@@ -76,6 +76,9 @@ test('what the agent changes under the hands of the person is not sent, and type
   await seen(form, '213 people by now.')
   expect(await form.getByLabel('Subject').inputValue()).toBe('Half a sen')
 
+  // A press right after a change was meant for what stood there before, and counts for nothing.
+  await page.waitForTimeout(500)
+
   // A refusal keeps the card with everything in it.
   faults.set({ requests: [{ on: `POST ${answers}`, do: 'answer', status: 403, error: 'Not today.', times: 1 }] })
   await press(form, 'Send 212 mails')
