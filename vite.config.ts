@@ -5,11 +5,18 @@ import { pageBuild } from './vite.shared.ts'
 
 const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
 
-/** Only what the first view needs of them. The rest comes with the code on demand that asks for it. */
-const firstLibraries = Object.entries({
+/**
+ * The scripts of the first view, in a few files of about one size. Else each piece that is also used by code on demand
+ * would become a file of its own, and the start would wait for a hundred of them. What the first view does not need comes
+ * with the code that asks for it.
+ */
+const firstGroups = Object.entries({
   react: /\/node_modules\/(react|react-dom|scheduler)\//,
   tanstack: /\/node_modules\/@tanstack\//,
   libraries: /\/node_modules\//,
+  state: /\/src\/(shared|bridge|ui\/state)\//,
+  conversation: /\/src\/ui\/conversation\//,
+  page: /\/src\/ui\//,
 }).map(([name, test]) => ({ name, test, tags: ['$initial' as const] }))
 
 /**
@@ -35,7 +42,7 @@ const filesLast: Plugin = {
 }
 
 /** The window stands empty until all of it has run. */
-const mostFirstScript = 940_000
+const mostFirstScript = 960_000
 
 /**
  * Most of the first view's script runs at the start, so the browser compiles it on threads of its own, and not one
@@ -86,7 +93,7 @@ export default defineConfig({
     // The page reads its files side by side, each on a thread of its own, so one large one would keep it waiting.
     rolldownOptions: {
       input: ['src/ui/index.html', 'src/ui/early.ts'].map((file) => resolve(import.meta.dirname, file)),
-      output: { codeSplitting: { groups: firstLibraries } },
+      output: { codeSplitting: { groups: firstGroups } },
     },
   },
 })

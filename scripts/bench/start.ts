@@ -31,8 +31,9 @@ const readMoments = (page: Page): Promise<Moments> =>
       })
     })
     const [firstPaint] = performance.getEntriesByName('first-paint') as unknown as readonly Paint[]
-    const workspace = (contents as unknown as readonly Paint[]).find(({ element }) =>
-      element?.closest('[role="region"][aria-label="Conversation"]'),
+    // What the first frame showed as plain text is gone from the page once it is formatted.
+    const workspace = (contents as unknown as readonly Paint[]).find(
+      ({ element }) => !element || element.closest('[role="region"][aria-label="Conversation"]'),
     )
     const readable = (workspace ?? firstPaint!).paintTime
     const scripts = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(
