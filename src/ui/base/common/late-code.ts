@@ -53,10 +53,14 @@ export function lateCode<Code extends object>(
     const [failure, setFailure] = useState<{ readonly error: unknown } | null>(null)
     useEffect(() => {
       if (!isNeeded || code) return
-      fetch().catch((error: unknown) => {
-        console.error('A part of Quillmar did not load', error)
-        if (!isOptional) setFailure({ error })
-      })
+      const need = () =>
+        fetch().catch((error: unknown) => {
+          console.error('A part of Quillmar did not load', error)
+          if (!isOptional) setFailure({ error })
+        })
+      // The first frame must not wait for it.
+      if (hasBegun) void need()
+      else requestAnimationFrame(() => setTimeout(() => void need()))
     }, [isNeeded, code])
     // The notice that takes the view's place offers another try.
     if (failure) throw failure.error
