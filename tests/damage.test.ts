@@ -12,9 +12,9 @@ test('records that the service sends damaged lock nobody out, and neither does w
   const first = await house.start()
   await call(first, 'signIn')
   await rosterOf(first.page).filter({ hasText: 'Pricing Watch' }).click()
-  await conversationOf(first.page).getByRole('paragraph').first().waitFor()
+  const written = 'Not yet. Baltic fares are down 4 % since Monday'
+  await conversationOf(first.page).getByText(written).waitFor()
   await composerOf(first.page).fill('Half a thought')
-  const written = await conversationOf(first.page).getByRole('paragraph').last().textContent()
 
   house.service.faults.set({
     records: [
@@ -29,7 +29,7 @@ test('records that the service sends damaged lock nobody out, and neither does w
     ],
   })
   const check = async ({ page }: { page: Page }) => {
-    await conversationOf(page).getByText(written!).first().waitFor()
+    await conversationOf(page).getByText(written).first().waitFor()
     await eventually(async () => {
       const roster = await rosterOf(page).allTextContents()
       expect(names.filter((name, index) => !roster[index]?.startsWith(name))).toEqual([])
