@@ -1,4 +1,5 @@
 import { buildSettings } from '#shared/build-settings.ts'
+import { isObject } from '#shared/checks.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 
 /** The page speaks to the provider itself, with a short-lived credential that the service hands out. */
@@ -19,4 +20,14 @@ export async function answerCallOffer(offer: string, credential: string, signal:
 export function openTranscriptionSocket(credential: string): WebSocket {
   const address = `${origin.replace(/^http/, 'ws')}/v1/realtime?intent=transcription`
   return new WebSocket(address, ['realtime', `openai-insecure-api-key.${credential}`])
+}
+
+/** Null when the provider sent anything but a record. */
+export function parseProviderEvent(data: unknown): Record<string, unknown> | null {
+  try {
+    const event: unknown = JSON.parse(String(data))
+    return isObject(event) ? event : null
+  } catch {
+    return null
+  }
 }

@@ -7,9 +7,10 @@ import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation, EventTrigger } from '#ui/state/api/workflow-records.ts'
 import { eventAction, type EventDraft, eventDraft, eventSave, parseJsonObject } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
-import { fieldError, RunLimitsFields, TextField } from './run-limits.tsx'
+import { RunFields } from './run-fields.tsx'
+import { fieldError, TextField } from './run-limits.tsx'
 import type { TriggerSectionProps } from './schedules.tsx'
-import { AutomationSection, EditorForm, InputsField, TriggerActions, TriggerBox } from './trigger-parts.tsx'
+import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
 
 /** Which editor is open: that of a trigger by its id, or the one for a new trigger. */
 type Editing = { readonly id: string | null } | null
@@ -163,18 +164,13 @@ function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCance
         disabled={busy}
         onChange={(dailyLimit) => change({ dailyLimit })}
       />
-      <InputsField
+      <RunFields
         label="Event inputs (JSON)"
-        error={inputError ?? fieldError(errors, 'input') ?? fieldError(errors, 'args')}
-        value={draft.input}
-        disabled={busy}
-        onChange={(input) => change({ input })}
-      />
-      <RunLimitsFields
-        limits={draft.limits}
+        inputError={inputError}
+        draft={draft}
         errors={errors}
         disabled={busy}
-        onChange={(limits) => change({ limits })}
+        onChange={change}
       />
     </EditorForm>
   )

@@ -14,8 +14,9 @@ import {
   scheduleSave,
 } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
-import { fieldError, RunLimitsFields, TextField } from './run-limits.tsx'
-import { AutomationSection, EditorForm, InputsField, TriggerActions, TriggerBox } from './trigger-parts.tsx'
+import { RunFields } from './run-fields.tsx'
+import { fieldError, TextField } from './run-limits.tsx'
+import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
 
 export interface TriggerSectionProps {
   automation: Automation
@@ -217,18 +218,13 @@ function ScheduleEditor({ automation, schedule, busy, errors, onSave, onCancel }
         disabled={busy}
         onChange={(conversationId) => change({ conversationId })}
       />
-      <InputsField
+      <RunFields
         label="Inputs (JSON)"
-        error={inputError ?? fieldError(errors, 'input') ?? fieldError(errors, 'args')}
-        value={draft.input}
-        disabled={busy}
-        onChange={(input) => change({ input })}
-      />
-      <RunLimitsFields
-        limits={draft.limits}
+        inputError={inputError}
+        draft={draft}
         errors={errors}
         disabled={busy}
-        onChange={(limits) => change({ limits })}
+        onChange={change}
       />
     </EditorForm>
   )

@@ -40,6 +40,7 @@ export function createCallStore(): CallStore {
     const ended = current
     if (!ended) return
     current = null
+    ended.session.end((call) => call.end())
     level.set(0)
     change({ phase: 'ended' })
     setTimeout(() => change({ phase: null, caption: '' }), endedShownMs)
@@ -53,37 +54,28 @@ export function createCallStore(): CallStore {
     start({ createSession, ask, onBusy }) {
       if (store.getSnapshot().phase !== null) return
       store.set({ ...noCall, phase: 'connecting' })
-      /** What an earlier call still says is not about this one. */
-      const whileCurrent =
-        <Value>(act: (value: Value) => void) =>
-        (value: Value) => {
-          if (current?.session === session) act(value)
-        }
       const session = beginLate(
-        async () => {
+        async (whileOn) => {
           const { startVoiceCall } = await import('./start-call.ts')
           return () =>
             startVoiceCall({
               createSession,
               ask,
-              onPhase: whileCurrent((phase) => (phase === 'ended' ? over() : change({ phase }))),
-              onCaption: whileCurrent((caption) => change({ caption })),
-              onError: whileCurrent((error) => change({ error })),
-              onAudioLevel: whileCurrent(level.set),
+              onPhase: whileOn((phase) => (phase === 'ended' ? over() : change({ phase }))),
+              onCaption: whileOn((caption) => change({ caption })),
+              onError: whileOn((error) => change({ error })),
+              onAudioLevel: whileOn(level.set),
             })
         },
-        whileCurrent(() => {
+        () => {
           change({ error: 'Could not start the call. Check microphone access and your connection, then try again.' })
           over()
-        }),
+        },
       )
       current = { session, onBusy }
       onBusy(true)
     },
-    end() {
-      current?.session.end((call) => call.end())
-      over()
-    },
+    end: over,
     interrupt: () => current?.session.tell((call) => call.interrupt()),
     mute(on) {
       change({ isMuted: on })

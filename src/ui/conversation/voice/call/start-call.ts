@@ -1,5 +1,4 @@
-import { isObject } from '#shared/checks.ts'
-import { answerCallOffer } from '../provider.ts'
+import { answerCallOffer, parseProviderEvent } from '../provider.ts'
 import { type LevelMeter, startLevelMeter } from './audio-level.ts'
 import { type CallEventOptions, connectionFailed, voiceCallEvents } from './call-events.ts'
 
@@ -28,15 +27,6 @@ const startFailure = (error: unknown) =>
   isRefused(error)
     ? 'Microphone access was denied. Allow microphone access, then try again.'
     : 'Could not start the call. Check microphone access and your connection, then try again.'
-
-function parseEvent(data: unknown): Record<string, unknown> | null {
-  try {
-    const event: unknown = JSON.parse(String(data))
-    return isObject(event) ? event : null
-  } catch {
-    return null
-  }
-}
 
 export function startVoiceCall(options: VoiceCallOptions): VoiceCall {
   const { createSession, onPhase, onCaption, onError, onAudioLevel } = options
@@ -118,7 +108,7 @@ export function startVoiceCall(options: VoiceCallOptions): VoiceCall {
     }
     opened.onmessage = ({ data }) => {
       if (signal.aborted) return
-      const event = parseEvent(data)
+      const event = parseProviderEvent(data)
       if (event) events.receive(event)
       else fail(connectionFailed)
     }

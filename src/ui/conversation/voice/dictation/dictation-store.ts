@@ -52,6 +52,7 @@ export function createDictationStore(): DictationStore {
   function rest(error: string | null): void {
     const ended = current
     current = null
+    ended?.session.end((dictation) => dictation.cancel())
     store.set({ ...idle, error })
     ended?.onBusy(false)
   }
@@ -82,9 +83,7 @@ export function createDictationStore(): DictationStore {
   }
 
   function cancel(): void {
-    if (!current) return
-    current.session.end((dictation) => dictation.cancel())
-    rest(null)
+    if (current) rest(null)
   }
 
   return {
@@ -94,27 +93,19 @@ export function createDictationStore(): DictationStore {
       if (current) return
       samples = 0
       store.set({ ...idle, state: 'connecting' })
-      /** What an earlier attempt still says is not about this one. */
-      const whileCurrent =
-        <Value>(act: (value: Value) => void) =>
-        (value: Value) => {
-          if (current?.session === session) act(value)
-        }
       const session = beginLate(
-        async () => {
+        async (whileOn) => {
           const { startDictation } = await import('./start-dictation.ts')
           return () =>
             startDictation({
               createSession,
-              onState: whileCurrent((state) =>
-                change(state === 'transcribing' ? { state, levels: silence } : { state }),
-              ),
-              onAudio: whileCurrent(hear),
-              onTranscript: whileCurrent((text) => void send(text, onTranscript)),
-              onError: whileCurrent(rest),
+              onState: whileOn((state) => change(state === 'transcribing' ? { state, levels: silence } : { state })),
+              onAudio: whileOn(hear),
+              onTranscript: whileOn((text) => void send(text, onTranscript)),
+              onError: whileOn(rest),
             })
         },
-        whileCurrent(() => rest('Voice input failed. Try again.')),
+        () => rest('Voice input failed. Try again.'),
       )
       current = { session, onBusy }
       onBusy(true)

@@ -1,4 +1,4 @@
-import { isObject } from '#shared/checks.ts'
+import { parseProviderEvent } from '../provider.ts'
 
 export interface TranscriptionSocket {
   append(frame: Int16Array<ArrayBuffer>): void
@@ -17,15 +17,6 @@ const texts = {
   failed: 'Speech could not be transcribed. Try holding the microphone again.',
   unreachable: 'Could not connect to voice transcription. Try again.',
   closed: 'Voice transcription disconnected. Try again.',
-}
-
-function parseEvent(data: unknown): Record<string, unknown> | null {
-  try {
-    const event: unknown = JSON.parse(String(data))
-    return isObject(event) ? event : null
-  } catch {
-    return null
-  }
 }
 
 /** Streams frames to the provider while the person speaks. Ends with one transcript or one error. */
@@ -79,7 +70,7 @@ export function transcribeOver(
   }
 
   socket.onmessage = ({ data }) => {
-    const event = parseEvent(data)
+    const event = parseProviderEvent(data)
     if (event) receive(event)
     else fail(texts.invalid)
   }
