@@ -11,6 +11,8 @@ const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
  * with the code that asks for it.
  */
 const firstGroups = Object.entries({
+  // With all that it imports, so that it need not wait for the others.
+  early: /\/src\/ui\/early\.ts$/,
   react: /\/node_modules\/(react|react-dom|scheduler)\//,
   tanstack: /\/node_modules\/@tanstack\//,
   libraries: /\/node_modules\//,
@@ -92,7 +94,7 @@ export default defineConfig({
     },
     // The page reads its files side by side, each on a thread of its own, so one large one would keep it waiting.
     rolldownOptions: {
-      input: ['src/ui/index.html', 'src/ui/early.ts'].map((file) => resolve(import.meta.dirname, file)),
+      input: resolve(import.meta.dirname, 'src/ui/index.html'),
       output: { codeSplitting: { groups: firstGroups } },
     },
   },
