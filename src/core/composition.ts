@@ -40,6 +40,7 @@ import { installerUrl, updatePlatformFor } from './updates/feed.ts'
 import { createUpdateLog } from './updates/log.ts'
 import { createAppUpdater } from './updates/updater.ts'
 import { createAppearanceStore } from './window/appearance.ts'
+import { createLastViewStore } from './window/last-view.ts'
 import { createMainWindow } from './window/main-window.ts'
 import { linkContextMenu } from './window/shell-rules.ts'
 
@@ -88,7 +89,10 @@ export function composeCore(
       if (updates.blocksActions) throw new Error('Wait for the desktop update to finish before signing out')
       neighbours.beforeSessionChange?.()
     },
-    beforeClear: () => neighbours.beforeSessionClear?.(),
+    async beforeClear() {
+      await lastView.forget().catch(() => undefined)
+      await neighbours.beforeSessionClear?.()
+    },
   })
   const credentials = session.getCredentials
 
@@ -125,6 +129,13 @@ export function composeCore(
   const openCache = (): CacheRegistry =>
     createCacheRegistry({ directory: join(userData, 'cache'), origin, credentials, workerScript: paths.cacheWorker })
   let cache = openCache()
+  const lastView = createLastViewStore({
+    pageFolder: paths.pageFolder,
+    credentials,
+    restored: session.restored,
+    cache: () => cache,
+    isElsewhere: () => navigation.getSnapshot() !== null,
+  })
 
   const updates = createUpdateCoordinator({
     async prepare() {
@@ -258,6 +269,7 @@ export function composeCore(
   })
 
   const openMainWindow = singleFlight(async () => {
+    lastView.prepare()
     // The page learns only once what this machine can do. Usually known long before the browser is there.
     const canNotify = await Promise.race([platform.notifier.isSupported(), pause(notifierLimitMs).then(() => true)])
     await createMainWindow({
@@ -268,6 +280,7 @@ export function composeCore(
       pageFolder: paths.pageFolder,
       operations: operationNames.filter((name) => canNotify || name !== 'notifyAgent'),
       appearance,
+      lastView,
       hasOrganization: () => Boolean(credentials()?.organizationId),
       opened(window) {
         mainWindow = window

@@ -120,6 +120,8 @@ export interface WindowOptions {
    */
   readonly pageOrigin: string
   readonly pageFolder: string
+  /** Gives the page's document in place of `index.html`, or null. Asked each time that it loads. */
+  readonly document?: () => Promise<string | null>
   readonly script: PageScript
   /** What the page may use without being asked; everything else is refused. */
   readonly permissions: readonly WindowPermission[]

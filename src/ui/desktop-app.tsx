@@ -1,7 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { buildSettings } from '#shared/build-settings.ts'
-import { crashMark, earlyReads } from './early.ts'
-import { loadLateCode } from '#ui/base/common/late-code.ts'
+import { pause } from '#shared/clock.ts'
+import { crashMark, earlyReads, standIn } from './early.ts'
+import { loadCode, loadLateCode } from '#ui/base/common/late-code.ts'
+import { conversationContentOf } from '#ui/workspace/centre-view.ts'
+import { handOver } from '#ui/workspace/last-view/hand-over.ts'
 import { WorkspaceEntry } from '#ui/workspace/workspace-entry.tsx'
 import type { SendTimingReport } from '#ui/state/controller/send-timing.ts'
 import type { ActivityRuntime, WorkspaceController } from '#ui/state/controller/types.ts'
@@ -30,6 +33,17 @@ async function startAnalytics(workspace: WorkspaceController, signal: AbortSigna
   signal.addEventListener('abort', () => (reportSendTiming = null))
 }
 
+/** The build names this script by its content, so it stands for the whole of it. */
+const build = new URL(import.meta.url).pathname
+
+async function keepLastView(workspace: WorkspaceController, signal: AbortSignal): Promise<void> {
+  await viewStands.promise
+  const view = await import('#ui/workspace/last-view/keep-last-view.ts')
+  if (!signal.aborted) signal.addEventListener('abort', view.keepLastView(workspace, build))
+}
+
+const viewStands = Promise.withResolvers<void>()
+
 function createController(): WorkspaceController {
   if (!globalThis.quillmar || !earlyReads) throw new Error('The page runs outside of the application')
   const { status, persistence } = earlyReads
@@ -42,26 +56,78 @@ function createController(): WorkspaceController {
       async whenIdle() {
         await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
         crashMark.viewStands()
+        viewStands.resolve()
         void loadLateCode()
       },
     },
   )
 }
 
+/** Longer than this, nobody takes the last view for the page. */
+const standInLimitMs = 1500
+
+const isViewThere = (workspace: WorkspaceController) => {
+  const snapshot = workspace.getSnapshot()
+  return conversationContentOf(snapshot) === 'conversation' && !snapshot.pending
+}
+
+/** Settles once the page can take the place of the last view without a change to be seen. */
+async function untilViewIsThere(workspace: WorkspaceController, lateCode: readonly string[]): Promise<void> {
+  const isThere = new Promise<void>((resolve) => {
+    const check = () => isViewThere(workspace) && resolve()
+    workspace.subscribe(check)
+    check()
+  })
+  await Promise.race([Promise.all([isThere, loadCode(lateCode)]), pause(standInLimitMs)])
+}
+
+interface StartedWorkspace {
+  readonly workspace: WorkspaceController
+  readonly started: Promise<void>
+}
+
+function startWorkspace(): StartedWorkspace {
+  const workspace = createController()
+  const started = workspace.start()
+  // Whoever shows it tells of the failure.
+  started.catch(() => undefined)
+  return { workspace, started }
+}
+
+let first: StartedWorkspace | null = null
+
+/** Reads what is stored before anything is drawn, which then finds it. */
+export async function startFirstWorkspace(): Promise<void> {
+  first = startWorkspace()
+  if (standIn) await untilViewIsThere(first.workspace, standIn.lateCode)
+}
+
+/** After a crash the page begins with a new one. */
+function takeWorkspace(): StartedWorkspace {
+  const started = first ?? startWorkspace()
+  first = null
+  return started
+}
+
 /** The page's one workspace, for as long as it is shown. */
 export function DesktopApp() {
-  const [workspace] = useState(createController)
+  const [{ workspace, started }] = useState(takeWorkspace)
   const [failure, setFailure] = useState<unknown>(null)
 
+  useLayoutEffect(() => {
+    const input = standIn?.leave()
+    if (input) handOver(workspace, input)
+  }, [workspace])
   useEffect(() => {
     const life = new AbortController()
     if (hasAnalytics) startAnalytics(workspace, life.signal).catch(() => undefined)
-    workspace.start().catch(setFailure)
+    void keepLastView(workspace, life.signal)
+    started.catch(setFailure)
     return () => {
       life.abort()
       void workspace.dispose()
     }
-  }, [workspace])
+  }, [workspace, started])
 
   if (failure) throw failure
   return <WorkspaceEntry workspace={workspace} />

@@ -3,8 +3,8 @@ import { createRoot } from 'react-dom/client'
 import './styles.css'
 import { appearanceApplier } from '#ui/base/appearance/page-appearance.ts'
 import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
-import { DesktopApp } from './desktop-app.tsx'
-import { crashMark } from './early.ts'
+import { DesktopApp, startFirstWorkspace } from './desktop-app.tsx'
+import { crashMark, standIn } from './early.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { TooltipProvider } from '#ui/base/kit/tooltip-provider.tsx'
 import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
@@ -27,12 +27,16 @@ const dialogs: SettingsDialogs = {
   })),
 }
 
+await startFirstWorkspace()
 const root = createRoot(container)
 root.render(
   <ErrorBoundary
     title="Quillmar couldn’t show your workspace"
     className="h-full"
-    onError={crashMark.crashed}
+    onError={() => {
+      crashMark.crashed()
+      standIn?.leave()
+    }}
     actions={(retry) => <SignOutButton onSignedOut={retry} />}
   >
     <TooltipProvider>

@@ -8,6 +8,7 @@ import { ignoreFailure } from '../ignore-failure.ts'
 import { sendPageEvent } from '../page-events.ts'
 import { type AppearanceStore, defaultAppearance } from './appearance.ts'
 import { createPageScript } from './page-script.ts'
+import type { LastViewStore } from './last-view.ts'
 import { linkContextMenu, windowPermissions } from './shell-rules.ts'
 import { chooseFirstSize, fitSavedWindowState, keepWindowState, minimumSize, readWindowState } from './window-state.ts'
 
@@ -21,6 +22,7 @@ export interface MainWindowCollaborators {
   /** The bridge's operations that this machine can carry out. */
   readonly operations: readonly OperationName[]
   readonly appearance: AppearanceStore
+  readonly lastView: Pick<LastViewStore, 'document'>
   hasOrganization(): boolean
   /** The window stands, but its page is not loaded yet: the moment to answer its calls. */
   opened(window: MainWindow): void
@@ -52,6 +54,7 @@ async function openWindow(collaborators: MainWindowCollaborators) {
     backgroundColor: defaultAppearance.background,
     pageOrigin: buildSettings.pageOrigin,
     pageFolder,
+    document: collaborators.lastView.document,
     script: createPageScript({
       apiOrigin,
       voiceOrigin,

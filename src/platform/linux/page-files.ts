@@ -30,6 +30,9 @@ const types: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 }
 
+/** For a document that lies in no file. */
+export const documentHeaders = { 'Content-Type': types['.html']!, 'Cache-Control': 'no-store' }
+
 /** The build names these files by their content, so a reload need not read and compile them again. */
 const lastingFiles = '/assets/'
 

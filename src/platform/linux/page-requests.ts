@@ -2,7 +2,7 @@ import type { WindowOptions } from '../contract.ts'
 import type { DevToolsSession } from '../devtools/connection.ts'
 import { picturePath } from './embedded-view/pictures.ts'
 import { deliveryPath, type PageDeliveries } from './page-deliveries.ts'
-import { pageHeaders, readPageFile } from './page-files.ts'
+import { documentHeaders, pageHeaders, readPageFile } from './page-files.ts'
 
 export interface PageRequests {
   install(): Promise<unknown>
@@ -12,7 +12,7 @@ export interface PageRequestsOptions {
   readonly session: DevToolsSession
   readonly pageId: string
   readonly pageAddress: string
-  readonly window: Pick<WindowOptions, 'pageOrigin' | 'pageFolder' | 'permissions' | 'allowLoopback'>
+  readonly window: Pick<WindowOptions, 'pageOrigin' | 'pageFolder' | 'document' | 'permissions' | 'allowLoopback'>
   readonly deliveries: PageDeliveries
   /** No document of ours is given out before. */
   mayShow(): Promise<unknown>
@@ -58,6 +58,8 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
       }
       await options.mayShow()
       options.onLoading()
+      const document = await window.document?.()
+      if (document) return fulfil(requestId, 200, { ...headers, ...documentHeaders }, Buffer.from(document))
     } else if (url.pathname === picturePath) {
       return options.onPictureRequested(requestId)
     } else if (url.pathname.startsWith(deliveryPath)) {

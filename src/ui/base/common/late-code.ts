@@ -6,6 +6,24 @@ type Load = () => Promise<unknown>
 const waiting = new Set<Load>()
 let hasBegun = false
 
+interface LateModule {
+  readonly fetch: Load
+  /** How many places of the page need it right now. */
+  users: number
+}
+
+/** By the text of its `import`, which names the file. */
+const modules = new Map<string, LateModule>()
+
+/** What the page needs right now of all that came late, for `loadCode` at a later start of the same build. */
+export const codeInUse = (): readonly string[] =>
+  [...modules].filter(([, { users }]) => users > 0).map(([name]) => name)
+
+/** For a view that has to stand whole in its first frame. What does not load is tried again by whoever needs it. */
+export async function loadCode(names: readonly string[]): Promise<void> {
+  await Promise.allSettled(names.map(async (name) => modules.get(name)?.fetch()))
+}
+
 /** One after the other, so that a click or a key never waits for more than one of them. */
 async function loadWaiting(): Promise<void> {
   for (const load of waiting) {
@@ -45,12 +63,21 @@ export function lateCode<Code extends object>(
       loading = null
       throw error
     }))
+  const module: LateModule = { fetch, users: 0 }
+  modules.set(String(load), module)
   if (!isRare) waiting.add(fetch)
   if (hasBegun && !isRare) void loadWaiting()
 
   return function useLateCode(isNeeded = false): Code | null {
     const code = useSyncExternalStore(store.subscribe, store.getSnapshot)
     const [failure, setFailure] = useState<{ readonly error: unknown } | null>(null)
+    useEffect(() => {
+      if (!isNeeded) return
+      module.users++
+      return () => {
+        module.users--
+      }
+    }, [isNeeded])
     useEffect(() => {
       if (!isNeeded || code) return
       const need = () =>

@@ -7,6 +7,9 @@ const field = `fieldset[aria-label="${composerLabel}"] :is(textarea:enabled, [co
 
 const sections = 'section[data-conversation]'
 
+/** Where the person writes to the agent. Null while nothing can be written. */
+export const composerField = () => document.querySelector<HTMLElement>(`${sections} ${field}`)
+
 /**
  * Hands the focus over to the composer, as soon as it is there: a conversation that was just opened may take a while.
  * Whoever goes elsewhere meanwhile stays there. With `agentId`, only a conversation with that agent will do.

@@ -1,0 +1,96 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type CacheAnswer, readCacheRows } from '#shared/cache-protocol.ts'
+import { pause } from '#shared/clock.ts'
+import { cacheScopeKey } from '#shared/keys.ts'
+import { type LastView, lastViewElement, lastViewTable, readLastView } from '#shared/last-view.ts'
+import type { CacheRegistry } from '../cache/registry.ts'
+import type { ReadCredentials } from '../session/credentials.ts'
+
+export interface LastViewStore {
+  /** Reads it ahead, while the browser starts. */
+  prepare(): void
+  /** The page's document with the last view in it, once. Null: the page shows its colour until it is alive. */
+  document(): Promise<string | null>
+  /** Before a sign-out. */
+  forget(): Promise<void>
+}
+
+/** Nobody waits longer for it. */
+const limitMs = 500
+
+const escapeValue = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+/** The style and the first font, which the build puts behind the content. The first frame waits for both. */
+const awaited = /<link rel="(?:stylesheet|preload)"[^>]*>/g
+
+/** Puts the view into the page's document. Null when it would look different now. */
+export function documentWith(view: LastView, document: string): string | null {
+  if (!document.includes(`"${view.script}"`)) return null
+  const { width, height, pixelRatio, isDark, attributes, lateCode, html } = view
+  const pairs = Object.entries(attributes).map(([name, value]) => `${name}="${escapeValue(String(value))}"`)
+  const looksTheSame = [
+    `(width: ${width}px) and (height: ${height}px)`,
+    `(resolution: ${pixelRatio}dppx)`,
+    `(prefers-color-scheme: ${isDark ? 'dark' : 'light'})`,
+  ].join(' and ')
+  const style = `
+    #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 8s forwards last-view-gone }
+    #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }
+    @keyframes last-view-gone { to { visibility: hidden } }
+    @media ${looksTheSame} { #${lastViewElement} { display: block } }`
+  const head = [...(document.match(awaited) ?? []), '<link rel="expect" href="#root" blocking="render">']
+  return document
+    .replace(awaited, '')
+    .replace(/<html[^>]*>/, () => `<html ${pairs.join(' ')}>`)
+    .replace('</head>', () => `${head.join('')}<style>${style}</style></head>`)
+    .replace(
+      '<div id="root"',
+      (root) =>
+        `<div id="${lastViewElement}" data-late-code="${escapeValue(JSON.stringify(lateCode))}">${html}</div>${root}`,
+    )
+}
+
+export function createLastViewStore(collaborators: {
+  readonly pageFolder: string
+  readonly credentials: ReadCredentials
+  restored(): Promise<void>
+  cache(): CacheRegistry
+  /** Whether a link asks for another view. */
+  isElsewhere(): boolean
+}): LastViewStore {
+  const { pageFolder, credentials, restored, cache, isElsewhere } = collaborators
+  let ahead: Promise<string | null> = Promise.resolve(null)
+
+  async function request(request: object): Promise<readonly unknown[]> {
+    const session = credentials()
+    if (!session?.organizationId) return []
+    const scope = cacheScopeKey(session.userId, session.organizationId)
+    const answer = (await cache().request(scope, { ...lastViewTable, ...request })) as CacheAnswer
+    return answer.ok ? readCacheRows(answer.rows) : []
+  }
+
+  async function compose(): Promise<string | null> {
+    const page = readFile(join(pageFolder, 'index.html'), 'utf8')
+    await restored()
+    const [[row], document] = await Promise.all([request({ kind: 'load', mode: 'sync-present' }), page])
+    const view = readLastView(row)
+    return view ? documentWith(view, document) : null
+  }
+
+  return {
+    prepare() {
+      // Without it the start is as it was before there was any.
+      ahead = compose().catch(() => null)
+    },
+    async document() {
+      const reading = ahead
+      ahead = Promise.resolve(null)
+      const document = await Promise.race([reading, pause(limitMs).then(() => null)])
+      return isElsewhere() ? null : document
+    },
+    async forget() {
+      await request({ kind: 'write', put: [], remove: [], replace: true })
+    },
+  }
+}
