@@ -18,6 +18,10 @@ export interface LastView {
   readonly attributes: JsonObject
   /** The code that came late when this was shown, as `usedLateCode` names it. */
   readonly lateCode: readonly string[]
+  /** In their order. Some came late. */
+  readonly stylesheets: readonly string[]
+  /** Where its messages stand. */
+  readonly places: string
   readonly html: string
 }
 
@@ -36,6 +40,8 @@ export const readLastView = recordOf<LastView>(
     isDark: flag,
     attributes: object,
     lateCode: listOf(text),
+    stylesheets: listOf(text),
+    places: text,
     html: text,
   },
   {},

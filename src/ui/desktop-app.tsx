@@ -1,10 +1,8 @@
-import { useEffect, useLayoutEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { buildSettings } from '#shared/build-settings.ts'
-import { pause } from '#shared/clock.ts'
 import { crashMark, earlyReads, standIn } from './early.ts'
-import { loadCode, loadLateCode } from '#ui/base/common/late-code.ts'
-import { conversationContentOf } from '#ui/workspace/centre-view.ts'
-import { handOver } from '#ui/workspace/last-view/hand-over.ts'
+import { loadLateCode } from '#ui/base/common/late-code.ts'
+import { takeOver, untilDataIsThere } from '#ui/workspace/last-view/hand-over.ts'
 import { WorkspaceEntry } from '#ui/workspace/workspace-entry.tsx'
 import type { SendTimingReport } from '#ui/state/controller/send-timing.ts'
 import type { ActivityRuntime, WorkspaceController } from '#ui/state/controller/types.ts'
@@ -63,24 +61,6 @@ function createController(): WorkspaceController {
   )
 }
 
-/** Longer than this, nobody takes the last view for the page. */
-const standInLimitMs = 1500
-
-const isViewThere = (workspace: WorkspaceController) => {
-  const snapshot = workspace.getSnapshot()
-  return conversationContentOf(snapshot) === 'conversation' && !snapshot.pending
-}
-
-/** Settles once the page can take the place of the last view without a change to be seen. */
-async function untilViewIsThere(workspace: WorkspaceController, lateCode: readonly string[]): Promise<void> {
-  const isThere = new Promise<void>((resolve) => {
-    const check = () => isViewThere(workspace) && resolve()
-    workspace.subscribe(check)
-    check()
-  })
-  await Promise.race([Promise.all([isThere, loadCode(lateCode)]), pause(standInLimitMs)])
-}
-
 interface StartedWorkspace {
   readonly workspace: WorkspaceController
   readonly started: Promise<void>
@@ -99,7 +79,7 @@ let first: StartedWorkspace | null = null
 /** Reads what is stored before anything is drawn, which then finds it. */
 export async function startFirstWorkspace(): Promise<void> {
   first = startWorkspace()
-  if (standIn) await untilViewIsThere(first.workspace, standIn.lateCode)
+  if (standIn) await untilDataIsThere(first.workspace, standIn)
 }
 
 /** After a crash the page begins with a new one. */
@@ -114,13 +94,10 @@ export function DesktopApp() {
   const [{ workspace, started }] = useState(takeWorkspace)
   const [failure, setFailure] = useState<unknown>(null)
 
-  useLayoutEffect(() => {
-    const input = standIn?.leave()
-    if (input) handOver(workspace, input)
-  }, [workspace])
   useEffect(() => {
     const life = new AbortController()
     if (hasAnalytics) startAnalytics(workspace, life.signal).catch(() => undefined)
+    if (standIn) void takeOver(workspace, standIn)
     void keepLastView(workspace, life.signal)
     started.catch(setFailure)
     return () => {

@@ -25,6 +25,8 @@ test('the last view is for its own user, in its own build, until the sign-out', 
     isDark: false,
     attributes: { style: 'color:"$&"' },
     lateCode: [],
+    stylesheets: [],
+    places: '',
     html: '<p>A secret for $1</p>',
   }
   const caches = new Map<string, readonly unknown[]>([[cacheScopeKey('ada', 'org'), [view]]])

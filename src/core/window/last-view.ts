@@ -27,7 +27,7 @@ const awaited = /<link rel="(?:stylesheet|preload)"[^>]*>/g
 /** Puts the view into the page's document. Null when it would look different now. */
 export function documentWith(view: LastView, document: string): string | null {
   if (!document.includes(`"${view.script}"`)) return null
-  const { width, height, pixelRatio, isDark, attributes, lateCode, html } = view
+  const { width, height, pixelRatio, isDark, attributes, lateCode, stylesheets, places, html } = view
   const pairs = Object.entries(attributes).map(([name, value]) => `${name}="${escapeValue(String(value))}"`)
   const looksTheSame = [
     `(width: ${width}px) and (height: ${height}px)`,
@@ -39,7 +39,13 @@ export function documentWith(view: LastView, document: string): string | null {
     #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }
     @keyframes last-view-gone { to { visibility: hidden } }
     @media ${looksTheSame} { #${lastViewElement} { display: block } }`
-  const head = [...(document.match(awaited) ?? []), '<link rel="expect" href="#root" blocking="render">']
+  const head = [
+    ...(document.match(awaited) ?? []),
+    ...stylesheets
+      .filter((address) => !document.includes(`"${address}"`))
+      .map((address) => `<link rel="stylesheet" crossorigin href="${escapeValue(address)}">`),
+    '<link rel="expect" href="#root" blocking="render">',
+  ]
   return document
     .replace(awaited, '')
     .replace(/<html[^>]*>/, () => `<html ${pairs.join(' ')}>`)
@@ -47,7 +53,7 @@ export function documentWith(view: LastView, document: string): string | null {
     .replace(
       '<div id="root"',
       (root) =>
-        `<div id="${lastViewElement}" data-late-code="${escapeValue(JSON.stringify(lateCode))}">${html}</div>${root}`,
+        `<div id="${lastViewElement}" data-late-code="${escapeValue(JSON.stringify(lateCode))}" data-places="${escapeValue(places)}">${html}</div>${root} inert`,
     )
 }
 

@@ -8,7 +8,7 @@ import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
-import { normalizePaneWidths, paneElementIds, paneWidthVariables } from './chrome/pane-limits.ts'
+import { narrowWindow, normalizePaneWidths, paneElementIds, paneWidthVariables } from './chrome/pane-limits.ts'
 import { createBrowserAside } from './browser/browser-aside.ts'
 import { BrowserAsideProvider } from './browser/browser-context.ts'
 import { besideBrowser, BrowserPane } from './browser/browser-pane.tsx'
@@ -146,7 +146,7 @@ function Centre() {
 
 /** Follows the width of the window, until the person decides otherwise. */
 function useNavigationCollapse() {
-  const isNarrow = useMediaQuery('(max-width: 1099px)')
+  const isNarrow = useMediaQuery(narrowWindow)
   const [state, setState] = useState({ isNarrow, collapsed: isNarrow, isAnimating: false })
   if (state.isNarrow !== isNarrow) setState({ isNarrow, collapsed: isNarrow, isAnimating: true })
 

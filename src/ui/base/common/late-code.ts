@@ -21,7 +21,11 @@ export const codeInUse = (): readonly string[] =>
 
 /** For a view that has to stand whole in its first frame. What does not load is tried again by whoever needs it. */
 export async function loadCode(names: readonly string[]): Promise<void> {
-  await Promise.allSettled(names.map(async (name) => modules.get(name)?.fetch()))
+  const known = names.filter((name) => modules.has(name))
+  await Promise.allSettled(known.map((name) => modules.get(name)!.fetch()))
+  // Some of it is only known to what has just come.
+  const rest = names.filter((name) => !known.includes(name))
+  if (known.length > 0 && rest.length > 0) await loadCode(rest)
 }
 
 /** One after the other, so that a click or a key never waits for more than one of them. */

@@ -68,11 +68,16 @@ export function ConversationActivity({ data, organizationId, agent, conversation
         className="relative aria-expanded:bg-selected"
       >
         {running > 0 ? (
-          <Badge tone="success" size="sm" className="absolute -end-1.5 -top-1.5 min-w-badge-sm justify-center">
+          <Badge
+            data-at-rest=""
+            tone="success"
+            size="sm"
+            className="absolute -end-1.5 -top-1.5 min-w-badge-sm justify-center"
+          >
             {running}
           </Badge>
         ) : (
-          active && <span className="absolute end-1 top-1 size-2 rounded-full bg-live ring-2 ring-bg" />
+          active && <span data-at-rest="" className="absolute end-1 top-1 size-2 rounded-full bg-live ring-2 ring-bg" />
         )}
       </IconButton>
       {isNeeded && trigger && (

@@ -22,6 +22,9 @@ export const paneElementIds: Readonly<Record<Pane, string>> = {
   browser: 'desktop-agent-browser',
 }
 
+/** The sidebar begins folded there. */
+export const narrowWindow = '(max-width: 1099px)'
+
 export const panes = Object.keys(paneWidthLimits) as readonly Pane[]
 
 export const navigationWidths = { collapsed: 88, standard: 288 } as const

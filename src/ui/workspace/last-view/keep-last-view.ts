@@ -5,7 +5,9 @@ import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { createCacheBridgePersistence } from '#ui/state/cache/persistence.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { centreViewOf, conversationContentOf } from '../centre-view.ts'
+import { narrowWindow } from '../chrome/pane-limits.ts'
 import { composerField } from '../conversation/composer-focus.ts'
+import { messagePlaces } from './message-places.ts'
 import { takePicture } from './take-picture.ts'
 
 const restMs = 2000
@@ -20,6 +22,7 @@ function isFirstView(workspace: WorkspaceController, root: Element): boolean {
     centreViewOf(snapshot) === 'conversation' &&
     conversationContentOf(snapshot) === 'conversation' &&
     document.body.querySelector(':scope > [data-base-ui-portal]') === null &&
+    (root.querySelector('[data-navigation-collapsed]') !== null) === matchMedia(narrowWindow).matches &&
     root.querySelector('aside, input:not([type=file]), [aria-expanded=true], dialog[open]') === null &&
     ![...root.querySelectorAll('nav, nav *, [role=region]')].some(isScrolledAway)
   )
@@ -40,6 +43,8 @@ function takeLastView(workspace: WorkspaceController, script: string): LastView 
     isDark: matchMedia('(prefers-color-scheme: dark)').matches,
     attributes: Object.fromEntries([...attributes].map(({ name, value }) => [name, value])),
     lateCode: codeInUse(),
+    stylesheets: [...document.querySelectorAll('link[rel=stylesheet]')].map((link) => link.getAttribute('href')!),
+    places: messagePlaces(),
     html: takePicture(root, composerField(), conversationKey(agentId, conversationId)),
   }
 }

@@ -18,6 +18,10 @@ export interface EarlyInput {
 export interface StandIn {
   /** The code that the same view needs. */
   readonly lateCode: readonly string[]
+  /** Where its messages stand, as `messagePlaces` says it. */
+  readonly places: string
+  /** The person wants more of it than a text field. */
+  isPressed(): boolean
   /** Takes it off the screen. Null when it has left before. */
   leave(): EarlyInput | null
 }
@@ -27,16 +31,19 @@ export function findStandIn(): StandIn | null {
   // The window may have another size or other colours now.
   if (!view?.checkVisibility()) {
     view?.remove()
+    document.getElementById('root')!.inert = false
     return null
   }
   const field = view.querySelector('textarea')
   const stored = field?.value ?? ''
   let sent: string | null = null
   let pressed: PointerEvent | null = null
+  let isScrolled = false
 
   view.addEventListener('pointerdown', (event) => {
     pressed = event.target === field ? null : event
   })
+  view.addEventListener('wheel', () => (isScrolled = true), { passive: true })
   field?.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
     event.preventDefault()
@@ -47,11 +54,14 @@ export function findStandIn(): StandIn | null {
 
   return {
     lateCode: listOf(text)(parseJson(view.dataset.lateCode ?? '')) ?? [],
+    places: view.dataset.places ?? '',
+    isPressed: () => pressed !== null || isScrolled,
     leave() {
       if (!view.isConnected) return null
       const value = field?.value ?? ''
       const isFocused = field !== null && document.activeElement === field
       view.remove()
+      document.getElementById('root')!.inert = false
       return {
         sent,
         typed: sent === null && value.startsWith(stored) ? value.slice(stored.length) : value,

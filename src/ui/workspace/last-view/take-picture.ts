@@ -41,7 +41,8 @@ function fieldMarkup(field: HTMLElement, conversation: string): string {
 }
 
 /**
- * What the window shows right now, as markup without any life but for the message box. Of what is longer than its
+ * What the window shows right now, as markup without any life but for the message box. What only the service can tell
+ * of has the text that `data-at-rest` names, or goes, since the page does not know it either when it begins. Of what is longer than its
  * scroller only the part in view is kept, each piece at its place.
  */
 export function takePicture(root: Element, field: HTMLElement | null, conversation: string): string {
@@ -50,6 +51,11 @@ export function takePicture(root: Element, field: HTMLElement | null, conversati
   function write(element: Element, clip: Box, placedIn: Box | null): void {
     // What stands behind the message box is its placeholder, which the new one has itself.
     if (leftOut.has(element.localName) || (field && element.previousElementSibling === field)) return
+    const atRest = element.getAttribute('data-at-rest')
+    if (atRest !== null) {
+      if (atRest) parts.push('<span dir="auto" class="truncate text-left">', escape(atRest), '</span>')
+      return
+    }
     const box = element.getBoundingClientRect()
     if (isSized(box) && isOutside(box, clip)) return
     if (element === field) return void parts.push(`<div style="height:${box.height}px"></div>`)

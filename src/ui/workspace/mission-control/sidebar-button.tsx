@@ -41,6 +41,7 @@ export function MissionControlSidebarButton({ count, open, disabled, onClick }: 
       <span className="min-w-0 flex-1 truncate group-data-collapsed/navigation:hidden">Mission Control</span>
       {count > 0 && (
         <Badge
+          data-at-rest=""
           tone="accent"
           size="sm"
           className="min-w-badge-sm justify-center group-data-collapsed/navigation:absolute group-data-collapsed/navigation:end-0.5 group-data-collapsed/navigation:top-1 group-data-collapsed/navigation:ring-2 group-data-collapsed/navigation:ring-rail"

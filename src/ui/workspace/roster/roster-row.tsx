@@ -21,6 +21,8 @@ export interface AgentRosterRowProps extends Omit<ComponentProps<'button'>, 'nam
   isControllingComputer?: boolean
   /** The second line. */
   children?: ReactNode
+  /** Its text while nothing is known to run. */
+  restText?: string
 }
 
 export function AgentRosterRow({
@@ -32,6 +34,7 @@ export function AgentRosterRow({
   isControllingComputer = false,
   className,
   children,
+  restText = '',
   ...props
 }: AgentRosterRowProps) {
   const detailsId = useId()
@@ -80,7 +83,7 @@ export function AgentRosterRow({
           {visibility && <VisuallyHidden>{visibility === 'private' ? 'Private' : 'Team'}</VisuallyHidden>}
           {hasDraft && <VisuallyHidden>Unsent draft</VisuallyHidden>}
           {isControllingComputer ? (
-            <Badge tone="info" size="sm">
+            <Badge data-at-rest={restText} tone="info" size="sm">
               Controlling computer
             </Badge>
           ) : (

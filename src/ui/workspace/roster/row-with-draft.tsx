@@ -45,6 +45,7 @@ export const RosterRowWithDraft = memo(function RosterRowWithDraft({
       unread={unread}
       hasDraft={useHasUnsentDraft(data, agent.id)}
       isControllingComputer={isControllingComputer}
+      restText={agent.preview?.text ?? ''}
       onClick={(event) => onSelect(agent.id, event.currentTarget)}
     >
       <SecondLine status={agentStatusWord(agent)} runningThreads={runningThreads} preview={agent.preview?.text ?? ''} />
@@ -63,10 +64,15 @@ function SecondLine({
 }) {
   const activity = runningThreads > 0 ? runningThreadsText(runningThreads) : preview
   const repeatsStatus = activity === status
+  const isRunning = runningThreads > 0 && !status
   return (
     <>
-      {runningThreads > 0 && !status && <DotGridSpinner />}
-      <WrittenText>
+      {isRunning && (
+        <span data-at-rest="" className="contents">
+          <DotGridSpinner />
+        </span>
+      )}
+      <WrittenText data-at-rest={isRunning ? preview : undefined}>
         {status && <span className={mergeClassNames(status === 'Setup failed' && 'text-tone-danger')}>{status}</span>}
         {status && activity && !repeatsStatus && ' · '}
         {!repeatsStatus && activity}
