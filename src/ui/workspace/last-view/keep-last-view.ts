@@ -23,7 +23,7 @@ function isFirstView(workspace: WorkspaceController, root: Element): boolean {
     conversationContentOf(snapshot) === 'conversation' &&
     document.body.querySelector(':scope > [data-base-ui-portal]') === null &&
     (root.querySelector('[data-navigation-collapsed]') !== null) === matchMedia(narrowWindow).matches &&
-    root.querySelector('aside, input:not([type=file]), [aria-expanded=true], dialog[open]') === null &&
+    root.querySelector('aside, nav input, [aria-haspopup][aria-expanded=true], dialog[open]') === null &&
     ![...root.querySelectorAll('nav, nav *, [role=region]')].some(isScrolledAway)
   )
 }

@@ -1,8 +1,10 @@
-/** What loads or runs something. Nobody sees the rest of a form either. */
-const leftOut = new Set('script style link meta iframe object embed video audio template dialog input'.split(' '))
-const voidTags = new Set('img br hr wbr'.split(' '))
+/** What loads or runs something. */
+const leftOut = new Set('script style link meta iframe object embed video audio template dialog'.split(' '))
+const voidTags = new Set('img br hr wbr input'.split(' '))
 
-const plainAttributes = /^(?:class|alt|dir|lang|role|type|colspan|rowspan|start|value|hidden|data-.*|aria-.*)$/
+// Without values: somebody may have written a password into a form.
+const plainAttributes =
+  /^(?:class|alt|dir|lang|role|type|colspan|rowspan|start|hidden|disabled|checked|placeholder|rows|data-.*|aria-.*)$/
 const graphicAttributes = /^(?!on|id$|(?:xlink:)?href$|style$)/
 
 /** Classes and the states that styles look at. Nothing that a script, a link or a form needs. */
@@ -84,7 +86,8 @@ export function takePicture(root: Element, field: HTMLElement | null, conversati
     }
     if (isCut) ownStyle.push(`height:${box.height}px;box-sizing:border-box`)
     if (isCut && !placedIn && style.position === 'static') ownStyle.push('position:relative')
-    if (isClipped && /auto|scroll/.test(style.overflowY)) ownStyle.push('overflow:hidden')
+    // A scroller of one line keeps the place of its bar.
+    if (isClipped && element.scrollHeight > element.clientHeight) ownStyle.push('overflow:hidden')
 
     parts.push('<', element.localName)
     for (const attribute of element.attributes) {
