@@ -51,7 +51,7 @@ test('the last view is for its own user, in its own build, until the sign-out', 
   }
 
   const shown = await nextStart()
-  expect(shown).toContain('<p>A secret for $1</p></div><div id="root">')
+  expect(shown).toContain('<p>A secret for $1</p></div><div id="root" inert>')
   expect(shown).toContain('<html style="color:&#34;$&#38;&#34;">')
   // A reload shows the page as it is.
   expect(await store.document()).toBeNull()
