@@ -17,6 +17,8 @@ interface Moments {
   readonly painted: number
   /** The first frame with the largest text of the page so far. */
   readonly readable: number
+  /** The page itself has taken the place of its last view. */
+  readonly standing: number
   readonly scriptBytes: number
 }
 
@@ -42,6 +44,7 @@ const readMoments = (page: Page): Promise<Moments> =>
     return {
       painted: performance.timeOrigin + firstPaint!.paintTime,
       readable: performance.timeOrigin + readable,
+      standing: performance.timeOrigin + (performance.getEntriesByName('page-stands')[0]?.startTime ?? readable),
       scriptBytes: scripts.reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0),
     }
   })
@@ -54,7 +57,13 @@ async function timeStart(program: Program) {
     memory = await treeMemory(pid)
     return found
   })
-  return { painted: moments.painted - start, readable: moments.readable - start, memory, bytes: moments.scriptBytes }
+  return {
+    painted: moments.painted - start,
+    readable: moments.readable - start,
+    standing: moments.standing - start,
+    memory,
+    bytes: moments.scriptBytes,
+  }
 }
 
 /** Each round starts a bare window and the application, since the machine may be quicker or slower a minute later. */
@@ -99,6 +108,11 @@ export const measureStart: Group = (report) =>
       '… to the cached roster and conversation',
       of((round) => round.ours.readable),
       1.3,
+    )
+    besideBare(
+      '… to the page itself, where the last view stood',
+      of((round) => round.ours.standing),
+      2,
     )
     besideBare(
       '… to a letter typed in the message box',
