@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { defineConfig, type Plugin, type Rolldown } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { integrationLogos } from './scripts/vite/integration-logos.ts'
 import { pageBuild } from './vite.shared.ts'
 
@@ -56,19 +56,15 @@ const firstScripts: Plugin = {
     // The hint must be the first line, above whatever others write there.
     order: 'post',
     handler(_, bundle) {
-      const chunks = new Map<string, Rolldown.OutputChunk>()
-      const follow = (file: string) => {
-        const chunk = bundle[file]
-        if (chunk?.type !== 'chunk' || chunks.has(file)) return
-        chunks.set(file, chunk)
-        chunk.imports.forEach(follow)
-      }
-      for (const [file, chunk] of Object.entries(bundle)) if (chunk.type === 'chunk' && chunk.isEntry) follow(file)
+      const page = bundle['index.html']
+      const html = page?.type === 'asset' ? String(page.source) : ''
       let size = 0
-      for (const chunk of chunks.values()) {
+      for (const [file, chunk] of Object.entries(bundle)) {
+        if (chunk.type !== 'chunk' || !html.includes(`"/${file}"`)) continue
         size += chunk.code.length
         chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
       }
+      if (size === 0) this.error('The page asks for no script')
       if (size <= mostFirstScript) return
       this.warn(
         `The first view needs ${size} bytes of script, more than ${mostFirstScript}. What opens later must not be imported by it, but loaded on demand: src/ui/base/common/late-code.ts`,
