@@ -123,8 +123,13 @@ test('a request to a computer is never sent twice, whatever happens to its answe
   await eventually(async () => expect(await field().inputValue()).toBe(''))
   expect(commands('turns.start')).toHaveLength(1)
 
+  // The next message need not wait until the last one can be seen.
+  await field().fill('Then print one')
+  await field().press('Enter')
+  await eventually(() => expect(commands('turns.start')).toHaveLength(2))
+
   // The second release is a request of its own.
-  await panelOf(page).getByText('Done: Cut at 10 mm').waitFor({ timeout: 15_000 })
+  await panelOf(page).getByText('Done: Then print one').waitFor({ timeout: 15_000 })
   for (const count of [1, 2]) {
     await panelOf(page).getByRole('button', { name: 'Release thread' }).click()
     await page.getByRole('dialog').getByRole('button', { name: 'Release thread' }).click()

@@ -163,8 +163,6 @@ export function createRequests({
       )
       if (!isThreadEnded(operation)) readLocalThreadResult({ provider: thread.provider, ...operation })
       draft.update((value) => applyControlReceipt(value, key, operation))
-      await confirmed()
-      return true
     } catch (error) {
       const text = signal.aborted
         ? 'Observation stopped. Check this receipt before sending again.'
@@ -174,6 +172,10 @@ export function createRequests({
     } finally {
       isRunning = false
     }
+    // The next request need not wait until this one can be seen. Only a new name should stand there at once.
+    const seen = confirmed()
+    if (action === 'threads.rename') await seen
+    return true
   }
 
   return {
