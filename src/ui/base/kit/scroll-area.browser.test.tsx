@@ -33,6 +33,15 @@ test.each([
   expect(viewport.scrollTop).toBe(expected)
 })
 
+test('the end stays in view when something below takes room', async () => {
+  const { container, viewport } = show({ followEnd: true }, 300)
+  viewport.scrollTop = 200
+  await settled()
+  container.querySelector<HTMLElement>('[data-slot=scroll-area]')!.style.height = '60px'
+  await settled()
+  expect(viewport.scrollTop).toBe(240)
+})
+
 test('the fade is as long as the hidden content, up to its limit', async () => {
   const { viewport } = show({ fade: 'end' }, 300)
   const opaqueUntil = async (above: number) => {
