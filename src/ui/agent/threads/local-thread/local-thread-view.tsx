@@ -149,6 +149,7 @@ function OpenLocalThread({ controller, client, row, owner, onBack, onOpenLink }:
       {thread && (
         <div className="flex shrink-0 items-center gap-1 border-b border-line-faint px-4 pb-2">
           {isRunning && <Badge tone="info">Running</Badge>}
+          {thread.task_configured && <TaskResults api={client} />}
           <span className="flex-1" />
           {history?.thread.can_rename && (
             <RenameDialog
@@ -198,25 +199,22 @@ function OpenLocalThread({ controller, client, row, owner, onBack, onOpenLink }:
           )}
         </div>
       )}
-      {(participant || thread?.task_configured) && (
+      {participant && (
         <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-line-faint px-4 py-1.5">
           <Text size="sm" tone="muted" truncate className="min-w-0 flex-1">
-            {participant && `Participant name ${participant.name}`}
+            Participant name {participant.name}
           </Text>
-          {thread?.task_configured && <TaskResults api={client} />}
-          {participant && (
-            <div className="empty:hidden has-[form,section,[role=alert]]:basis-full">
-              <RelayManagementPanel
-                key={participant.source_operation_id}
-                owner={{ ...owner, scope: participant.scope_key }}
-                operations={api.relay.message(owner)}
-                actions={participant.management_actions}
-                observation={participant.observation_action}
-                place={['native', participant.source_operation_id]}
-                onDone={controller.refresh}
-              />
-            </div>
-          )}
+          <div className="empty:hidden has-[form,section,[role=alert]]:basis-full">
+            <RelayManagementPanel
+              key={participant.source_operation_id}
+              owner={{ ...owner, scope: participant.scope_key }}
+              operations={api.relay.message(owner)}
+              actions={participant.management_actions}
+              observation={participant.observation_action}
+              place={['native', participant.source_operation_id]}
+              onDone={controller.refresh}
+            />
+          </div>
         </div>
       )}
       {problem !== null && <Callout tone="danger" description={problem} className="mx-3 my-2 w-auto shrink-0" />}
