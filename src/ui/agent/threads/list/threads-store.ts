@@ -118,15 +118,17 @@ export function createThreadsStore(source: ThreadsSource): ThreadsStore {
     lanes.refresh.run(async (signal) => {
       const known = lastPage
       const fresh = await readUpTo((first) => (known && sameLocalScope(known, first) ? localCount : 0), signal)
-      const { archived: shownArchive } = store.getSnapshot()
+      const { archived: shownArchive, isArchivedOpen } = store.getSnapshot()
       const version = archivedVersion
-      const archive = shownArchive && (await readUpTo(() => shownArchive.local_threads.length, signal, 'only'))
+      // Its first page may have failed.
+      const isArchiveWanted = shownArchive !== null || (isArchivedOpen && !lanes.archived.isRunning())
+      const archive = isArchiveWanted && (await readUpTo(() => shownArchive?.local_threads.length ?? 0, signal, 'only'))
       lastPage = fresh
       localCount = fresh.local_threads.length
-      const { page } = store.getSnapshot()
+      const { page, isArchivedOpen: isStillOpen } = store.getSnapshot()
       change({
         page: mergeRefreshedThreads(page && { ...page, local_threads: [] }, fresh),
-        ...(archive && version === archivedVersion && { archived: archive }),
+        ...(archive && isStillOpen && version === archivedVersion && { archived: archive }),
         error: null,
       })
     }, failWith('Threads could not be loaded.'))

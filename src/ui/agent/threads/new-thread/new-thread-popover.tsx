@@ -128,6 +128,11 @@ function NewThreadForm({ starter, organizationId, origin, onCreated, onClose }: 
     onClose()
     onCreated(id)
   }
+  const retryChoices = () => {
+    void starter.loadChoices()
+    // The button goes with the error.
+    message.current?.focus()
+  }
   const choose = (next: NewThreadPlace) => {
     setChosen(next)
     show('compose')
@@ -222,7 +227,7 @@ function NewThreadForm({ starter, organizationId, origin, onCreated, onClose }: 
           className="min-w-0 font-normal"
         >
           <Icon icon={iconOf(place)} size="sm" tone="muted" />
-          <span className="truncate">{place ? placeLabel(place, origin) : 'Loading…'}</span>
+          <span className="truncate">{place ? placeLabel(place, origin) : isLoading ? 'Loading…' : '…'}</span>
         </Button>
         <span className="flex-1" />
         <Button variant="primary" size="compact" disabled={!request || isBusy} onClick={() => void start()}>
@@ -258,7 +263,20 @@ function NewThreadForm({ starter, organizationId, origin, onCreated, onClose }: 
           <PopoverTitle>New thread</PopoverTitle>
         </VisuallyHidden>
       )}
-      {error !== null && <Callout tone="danger" description={error} className="mx-3 mt-3 w-auto" />}
+      {error !== null && (
+        <Callout
+          tone="danger"
+          description={error}
+          action={
+            !choices && (
+              <Button variant="outline" size="compact" onClick={retryChoices}>
+                Retry
+              </Button>
+            )
+          }
+          className="mx-3 mt-3 w-auto"
+        />
+      )}
       {content}
     </div>
   )
