@@ -1,10 +1,14 @@
 import { useMemo } from 'react'
 import { Popover, PopoverPopup } from '#ui/base/kit/popover.tsx'
-import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { showConversation } from '../conversation/show-conversation.ts'
+import { useShell } from '#ui/state/workspace-context.ts'
+import { threadToOpen } from '#ui/agent/threads/thread-requests.ts'
+import { useBrowserAside } from '../browser/browser-context.ts'
 import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
+import { openThreads } from '../side-panel/open-threads.ts'
+import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
+import type { ActivityThread } from './activity-records.ts'
 import type { ActivityScope } from './read-activity.ts'
 import { useActivitySnapshot } from './use-activity-snapshot.ts'
 
@@ -64,7 +68,9 @@ type ContentProps = Omit<AgentActivityPopoverProps, 'open' | 'pinned' | 'takesFo
 }
 
 function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...props }: ContentProps) {
-  const { workspace } = useWorkspace()
+  const { agentId } = scope
+  const sidePanel = useSidePanel()
+  const browser = useBrowserAside()
   const openLink = useOpenLink()
   const model = useShell(({ conversation }) => {
     const record = conversation?.conversation
@@ -84,9 +90,16 @@ function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...pr
         const open = viewOpener(view)
         return open && after(open)
       },
-      onOpenSubagent: after(({ id }: { id: string }) => showConversation(workspace, scope.agentId, id)),
+      onOpenSubagent: after(({ id, title, active, updated_at }: ActivityThread) =>
+        openThreads(
+          sidePanel,
+          agentId,
+          threadToOpen(id, { title, kind: 'subagent', updated_at, has_active_run: active }),
+        ),
+      ),
       onOpenLink: after(openLink),
+      onOpenBrowser: after(() => browser.open('button')),
     }
-  }, [workspace, scope.agentId, viewOpener, onChosen, openLink])
+  }, [sidePanel, browser, agentId, viewOpener, onChosen, openLink])
   return <ActivityPanel {...props} {...actions} model={model} snapshot={snapshot} />
 }

@@ -8,6 +8,7 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { AgentSummary } from '#ui/state/api/records.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { useBrowserState } from '../browser/browser-context.ts'
 import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import type { ActivityView } from './activity-panel.tsx'
@@ -33,7 +34,7 @@ export function ConversationActivity({ data, organizationId, agent, conversation
   const viewOpener = useViewOpener()
 
   const [trigger, setTrigger] = useState<HTMLElement | null>(null)
-  const pinned = useActivityPin(useSidePanelView()?.open ?? false)
+  const pinned = useActivityPin(useIsPaneOpen())
   const [isOpened, setIsOpened] = useState(false)
   const [wasPinned, setWasPinned] = useState(pinned)
   if (wasPinned !== pinned) {
@@ -115,9 +116,15 @@ function useViewOpener() {
   return useCallback((view: ActivityView) => (exists(view) ? () => sidePanel.openView(view) : undefined), [sidePanel])
 }
 
+/** Whether the side panel or the browser takes room of the conversation. */
+function useIsPaneOpen(): boolean {
+  const isPanelOpen = useSidePanelView()?.open ?? false
+  return useBrowserState().isShown || isPanelOpen
+}
+
 /** The conversation, with room for the activity that is pinned beside it. */
 export function BesideActivity({ children }: { children: ReactNode }) {
-  const isPinned = useActivityPin(useSidePanelView()?.open ?? false)
+  const isPinned = useActivityPin(useIsPaneOpen())
   return (
     <div
       data-pinned={isPinned || undefined}
