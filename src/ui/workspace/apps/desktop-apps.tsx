@@ -88,14 +88,15 @@ function AppPage({ data, cursors, onShow, onOpen }: AppPageProps) {
     nextCursor,
   } = page.error === undefined ? { ...page, error: undefined } : { ...page, nextCursor: null }
   const newer = cursor !== undefined && <Button onClick={() => onShow(cursors.slice(0, -1))}>Newer apps</Button>
+  const retry = () => {
+    void pages.utils.refetch().catch(() => undefined)
+    // The button goes with the error, and the focus would be lost.
+    onShow(cursors)
+  }
   return (
     <>
       {error !== undefined ? (
-        <EmptyState
-          role="alert"
-          title={error}
-          actions={<Button onClick={() => void pages.utils.refetch().catch(() => undefined)}>Retry</Button>}
-        />
+        <EmptyState role="alert" title={error} actions={<Button onClick={retry}>Retry</Button>} />
       ) : items.length === 0 && !newer ? (
         <EmptyState
           icon={iconRegistry.LayoutGrid}

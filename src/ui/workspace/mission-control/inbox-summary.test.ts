@@ -58,6 +58,14 @@ test('one request serves everybody who watches, and a failed one is repeated aft
   expect(summarizer.watch(digest('1'))).toBe(second)
 })
 
+test('the first agent is told of although it has no news', () => {
+  const summarizer = createInboxSummarizer({ organizationId: 'o', request: () => Promise.reject(new Error('Asked')) })
+  const none = { ...digest('1'), items: [], counts: { needs_you: 0, working: 0, done: 0, quiet: 0 } }
+  expect(summarizer.watch(none).text).toBe('No agents yet. Create one to see it here.')
+  const quiet = { ...none, items: [{ ...digest('1').items[0]!, bucket: 'quiet' as const }] }
+  expect(summarizer.watch(quiet).text).toBe('All quiet. Nothing new in the last 24 hours.')
+})
+
 test('the service is asked about a reply once in five minutes, and not at all while it does not judge', async () => {
   const asked: (readonly string[])[] = []
   const feedback: unknown[] = []

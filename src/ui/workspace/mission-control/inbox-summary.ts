@@ -112,14 +112,24 @@ export function createInboxSummarizer({
   const watched = new Map<string, InboxSummary>()
   const failures = new Map<string, number>()
   const running = new Map<string, Promise<InboxSummary>>()
+  const readings = new WeakMap<AttentionDigest, { readonly key: string; readonly plain: string }>()
   const listeners = new Set<() => void>()
 
-  const peekKey = (key: string, digest: AttentionDigest): InboxSummary => {
+  /** Whoever shows the briefing asks at every render, and many agents make both slow. */
+  const read = (digest: AttentionDigest) =>
+    readings.getOrInsertComputed(digest, () => ({
+      key: attentionDigestKey(digest),
+      plain: heuristicInboxSummary(digest),
+    }))
+
+  function peek(digest: AttentionDigest): InboxSummary {
+    const { key, plain } = read(digest)
     const text = texts.get(key)
-    return text === undefined ? { text: heuristicInboxSummary(digest), source: 'heuristic' } : { text, source: 'model' }
+    return text === undefined ? { text: plain, source: 'heuristic' } : { text, source: 'model' }
   }
 
-  async function ask(key: string, digest: AttentionDigest): Promise<InboxSummary> {
+  async function ask(digest: AttentionDigest): Promise<InboxSummary> {
+    const { key } = read(digest)
     const path = `/api/v1/organizations/${encodeURIComponent(organizationId)}/local_agent/responses`
     const body = JSON.stringify(buildInboxSummaryRequest(digest))
     const answer = await request({ method: 'POST', path, body }).catch(() => null)
@@ -127,39 +137,42 @@ export function createInboxSummarizer({
     const text = isOk ? readInboxSummaryStream(new TextDecoder().decode(answer.body)) : null
     if (text === null) {
       keep(failures, key, now())
-      return peekKey(key, digest)
+      return peek(digest)
     }
     failures.delete(key)
-    watched.delete(key)
     keep(texts, key, text)
     for (const listener of [...listeners]) listener()
     return { text, source: 'model' }
   }
 
-  function summarizeKey(key: string, digest: AttentionDigest): Promise<InboxSummary> {
-    if (!isWorthSending(digest) || texts.has(key)) return Promise.resolve(peekKey(key, digest))
+  function summarize(digest: AttentionDigest): Promise<InboxSummary> {
+    const { key } = read(digest)
+    if (!isWorthSending(digest) || texts.has(key)) return Promise.resolve(peek(digest))
     const known = running.get(key)
     if (known) return known
-    const attempt = ask(key, digest).finally(() => running.delete(key))
+    const attempt = ask(digest).finally(() => running.delete(key))
     running.set(key, attempt)
     return attempt
   }
 
   return {
-    peek: (digest) => peekKey(attentionDigestKey(digest), digest),
-    summarize: (digest) => summarizeKey(attentionDigestKey(digest), digest),
+    peek,
+    summarize,
     subscribe(listener) {
       const entry = () => listener()
       listeners.add(entry)
       return () => void listeners.delete(entry)
     },
     watch(digest) {
-      const key = attentionDigestKey(digest)
-      const summary = watched.get(key) ?? peekKey(key, digest)
-      if (!watched.has(key)) keep(watched, key, summary)
+      const { key } = read(digest)
+      const latest = peek(digest)
+      const known = watched.get(key)
+      // Under the same key an agent may have got another name, or be the first one.
+      const summary = known?.text === latest.text && known.source === latest.source ? known : latest
+      if (summary !== known) keep(watched, key, summary)
       const failedAt = failures.get(key)
       const mayAsk = failedAt === undefined || now() - failedAt >= retryPauseMs
-      if (summary.source === 'heuristic' && mayAsk) void summarizeKey(key, digest)
+      if (summary.source === 'heuristic' && mayAsk) void summarize(digest)
       return summary
     },
   }

@@ -36,8 +36,6 @@ const views = [
 
 const agentMap = '[aria-roledescription="map"]'
 
-const noLanes: readonly RadarLane[] = []
-
 export function MissionControlView({
   digest,
   lanes,
@@ -56,11 +54,11 @@ export function MissionControlView({
   const current = cards[index]
   const isClear = !current && deck.filter === 'needs_you'
   // The card comes first, and what lies below it a moment later.
-  const shownLanes = useDeferredValue(lanes, noLanes)
+  const shownLanes = useDeferredValue<readonly RadarLane[] | null>(lanes, null)
 
   useLayoutEffect(() => section.current?.focus({ preventScroll: true }), [])
 
-  /** A card that goes takes the focus of its buttons along, and the keys would be lost. */
+  /** What goes takes the focus of its buttons along, and the keys would be lost. */
   const refocus = () =>
     requestAnimationFrame(() => {
       if (!section.current?.contains(document.activeElement)) section.current?.focus({ preventScroll: true })
@@ -84,7 +82,10 @@ export function MissionControlView({
     }
     onOpen(current.agentId)
   }
-  const show = (bucket: AttentionBucket) => setDeck(firstCard(bucket))
+  const show = (bucket: AttentionBucket) => {
+    setDeck(firstCard(bucket))
+    refocus()
+  }
   const latest = useRef({ deck, digest })
   useLayoutEffect(() => {
     latest.current = { deck, digest }
@@ -169,7 +170,7 @@ export function MissionControlView({
                 )}
               </div>
             </div>
-            {digest.items.length > 0 && (
+            {digest.items.length > 0 && shownLanes && (
               <>
                 <ActivityRadar
                   lanes={shownLanes}
