@@ -20,6 +20,8 @@ export interface LastView {
   readonly lateCode: readonly string[]
   /** In their order. Some came late. */
   readonly stylesheets: readonly string[]
+  /** What the page itself wrote, such as the person's own colours. */
+  readonly rules: string
   /** Where its messages stand. */
   readonly places: string
   readonly html: string
@@ -41,6 +43,7 @@ export const readLastView = recordOf<LastView>(
     attributes: object,
     lateCode: listOf(text),
     stylesheets: listOf(text),
+    rules: text,
     places: text,
     html: text,
   },

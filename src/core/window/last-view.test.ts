@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CacheRequest } from '#shared/cache-protocol.ts'
@@ -9,12 +9,14 @@ import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { createLastViewStore } from './last-view.ts'
 
 const page = `<!doctype html><html lang="en"><head></head><body><div id="root"></div>
-  <link rel="stylesheet" href="/style.css"><script type="module" src="/new.js"></script></body></html>`
+  <link rel="stylesheet" href="/assets/style.css"><script type="module" src="/new.js"></script></body></html>`
 
 const ada: SessionCredentials = { token: 'one', userId: 'ada', organizationId: 'org' }
 
 test('the last view is for its own user, in its own build, until the sign-out', async () => {
   const pageFolder = await makeTemporaryFolder()
+  await mkdir(join(pageFolder, 'assets'))
+  await writeFile(join(pageFolder, 'assets', 'style.css'), 'p::before{content:"</style>"}')
   await writeFile(join(pageFolder, 'index.html'), page)
   const view: LastView = {
     id: 'window',
@@ -26,6 +28,7 @@ test('the last view is for its own user, in its own build, until the sign-out', 
     attributes: { style: 'color:"$&"' },
     lateCode: [],
     stylesheets: [],
+    rules: '',
     places: '',
     html: '<p>A secret for $1</p>',
   }
@@ -53,6 +56,7 @@ test('the last view is for its own user, in its own build, until the sign-out', 
   const shown = await nextStart()
   expect(shown).toContain('<p>A secret for $1</p></div><div id="root" inert>')
   expect(shown).toContain('<html style="color:&#34;$&#38;&#34;">')
+  expect(shown).toContain('p::before{content:"<\\/style>"}')
   // A reload shows the page as it is.
   expect(await store.document()).toBeNull()
 

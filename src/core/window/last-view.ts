@@ -21,35 +21,35 @@ const limitMs = 500
 
 const escapeValue = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
-/** The style and the first font, which the build puts behind the content. The first frame waits for both. */
-const awaited = /<link rel="(?:stylesheet|preload)"[^>]*>/g
+const stylesheet = /<link rel="stylesheet"[^>]*href="([^"]*)"[^>]*>/g
+const builtStylesheet = /^\/assets\/[\w.-]+\.css$/
+/** The build puts it behind the content. The first frame waits for it. */
+const font = /<link rel="preload"[^>]*>/
 
-/** Puts the view into the page's document. Null when it would look different now. */
-export function documentWith(view: LastView, document: string): string | null {
-  if (!document.includes(`"${view.script}"`)) return null
-  const { width, height, pixelRatio, isDark, attributes, lateCode, stylesheets, places, html } = view
+/** Puts the view into the page's document, with its style, for which the first frame would else have to wait. */
+export function documentWith(view: LastView, document: string, stylesheets: readonly string[]): string {
+  const { width, height, pixelRatio, isDark, attributes, lateCode, rules, places, html } = view
   const pairs = Object.entries(attributes).map(([name, value]) => `${name}="${escapeValue(String(value))}"`)
   const looksTheSame = [
     `(width: ${width}px) and (height: ${height}px)`,
     `(resolution: ${pixelRatio}dppx)`,
     `(prefers-color-scheme: ${isDark ? 'dark' : 'light'})`,
   ].join(' and ')
-  const style = `
+  // No rule of ours has this sign, and it could end the element.
+  const style = `${[...stylesheets, rules].join('').replaceAll('</', '<\\/')}
     #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 8s forwards last-view-gone }
     #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }
     @keyframes last-view-gone { to { visibility: hidden } }
     @media ${looksTheSame} { #${lastViewElement} { display: block } }`
-  const head = [
-    ...(document.match(awaited) ?? []),
-    ...stylesheets
-      .filter((address) => !document.includes(`"${address}"`))
-      .map((address) => `<link rel="stylesheet" crossorigin href="${escapeValue(address)}">`),
-    '<link rel="expect" href="#root" blocking="render">',
-  ]
+  const [fontLink = ''] = font.exec(document) ?? []
   return document
-    .replace(awaited, '')
+    .replace(stylesheet, '')
+    .replace(font, '')
     .replace(/<html[^>]*>/, () => `<html ${pairs.join(' ')}>`)
-    .replace('</head>', () => `${head.join('')}<style>${style}</style></head>`)
+    .replace(
+      '</head>',
+      () => `${fontLink}<link rel="expect" href="#root" blocking="render"><style>${style}</style></head>`,
+    )
     .replace(
       '<div id="root"',
       (root) =>
@@ -81,7 +81,12 @@ export function createLastViewStore(collaborators: {
     await restored()
     const [[row], document] = await Promise.all([request({ kind: 'load', mode: 'sync-present' }), page])
     const view = readLastView(row)
-    return view ? documentWith(view, document) : null
+    // Another build may look different.
+    if (!view || !document.includes(`"${view.script}"`)) return null
+    const own = [...document.matchAll(stylesheet)].map(([, address]) => address!)
+    const addresses = new Set([...own, ...view.stylesheets].filter((address) => builtStylesheet.test(address)))
+    const stylesheets = [...addresses].map((address) => readFile(join(pageFolder, address), 'utf8'))
+    return documentWith(view, document, await Promise.all(stylesheets))
   }
 
   return {

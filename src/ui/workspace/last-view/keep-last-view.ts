@@ -44,6 +44,7 @@ function takeLastView(workspace: WorkspaceController, script: string): LastView 
     attributes: Object.fromEntries([...attributes].map(({ name, value }) => [name, value])),
     lateCode: codeInUse(),
     stylesheets: [...document.querySelectorAll('link[rel=stylesheet]')].map((link) => link.getAttribute('href')!),
+    rules: document.adoptedStyleSheets.flatMap((sheet) => [...sheet.cssRules].map((rule) => rule.cssText)).join(''),
     places: messagePlaces(),
     html: takePicture(root, composerField(), conversationKey(agentId, conversationId)),
   }
