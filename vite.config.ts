@@ -83,6 +83,8 @@ export default defineConfig({
     outDir: resolve(buildFolder, 'ui'),
     emptyOutDir: true,
     assetsInlineLimit: 0,
+    // Each style that came later would make the browser compute those of the whole page anew.
+    cssCodeSplit: false,
     modulePreload: {
       // Scripts are near, so the long lists of them that each import would carry cost more than they save.
       resolveDependencies: (_, files, { hostType }) =>

@@ -18,8 +18,6 @@ export interface LastView {
   readonly attributes: JsonObject
   /** The code that came late when this was shown, as `usedLateCode` names it. */
   readonly lateCode: readonly string[]
-  /** In their order. Some came late. */
-  readonly stylesheets: readonly string[]
   /** What the page itself wrote, such as the person's own colours. */
   readonly rules: string
   /** Where its messages stand. */
@@ -42,7 +40,6 @@ export const readLastView = recordOf<LastView>(
     isDark: flag,
     attributes: object,
     lateCode: listOf(text),
-    stylesheets: listOf(text),
     rules: text,
     places: text,
     html: text,

@@ -21,13 +21,12 @@ const limitMs = 500
 
 const escapeValue = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
-const stylesheet = /<link rel="stylesheet"[^>]*href="([^"]*)"[^>]*>/g
-const builtStylesheet = /^\/assets\/[\w.-]+\.css$/
+const stylesheet = /<link rel="stylesheet"[^>]*href="([^"]*)"[^>]*>/
 /** The build puts it behind the content. The first frame waits for it. */
 const font = /<link rel="preload"[^>]*>/
 
 /** Puts the view into the page's document, with its style, for which the first frame would else have to wait. */
-export function documentWith(view: LastView, document: string, stylesheets: readonly string[]): string {
+export function documentWith(view: LastView, document: string, css: string): string {
   const { width, height, pixelRatio, isDark, attributes, lateCode, rules, places, html } = view
   const pairs = Object.entries(attributes).map(([name, value]) => `${name}="${escapeValue(String(value))}"`)
   const looksTheSame = [
@@ -36,7 +35,7 @@ export function documentWith(view: LastView, document: string, stylesheets: read
     `(prefers-color-scheme: ${isDark ? 'dark' : 'light'})`,
   ].join(' and ')
   // No rule of ours has this sign, and it could end the element.
-  const style = `${[...stylesheets, rules].join('').replaceAll('</', '<\\/')}
+  const style = `${(css + rules).replaceAll('</', '<\\/')}
     #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 8s forwards last-view-gone }
     #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }
     @keyframes last-view-gone { to { visibility: hidden } }
@@ -83,10 +82,9 @@ export function createLastViewStore(collaborators: {
     const view = readLastView(row)
     // Another build may look different.
     if (!view || !document.includes(`"${view.script}"`)) return null
-    const own = [...document.matchAll(stylesheet)].map(([, address]) => address!)
-    const addresses = new Set([...own, ...view.stylesheets].filter((address) => builtStylesheet.test(address)))
-    const stylesheets = [...addresses].map((address) => readFile(join(pageFolder, address), 'utf8'))
-    return documentWith(view, document, await Promise.all(stylesheets))
+    const [, address] = stylesheet.exec(document) ?? []
+    if (!address) return null
+    return documentWith(view, document, await readFile(join(pageFolder, address), 'utf8'))
   }
 
   return {

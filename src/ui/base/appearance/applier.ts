@@ -84,7 +84,8 @@ export function createAppearanceApplier({
     root.style.colorScheme = scheme
     root.dataset.translucentSidebar = String(settings.translucent)
     for (const [name, value] of [...schemeSwitchVariables[scheme], ...paletteVariables(palette)]) {
-      root.style.setProperty(name, value)
+      // The last view has most of them already, and each change would cost the styles of all that it shows.
+      if (root.style.getPropertyValue(name) !== value) root.style.setProperty(name, value)
     }
     const ownColors = sidebarVariables(palette).map(([name, value]) => `${name}: ${value};`)
     sidebarStyles.replaceSync(`.desktop-sidebar { ${ownColors.join(' ')} }`)

@@ -43,7 +43,6 @@ function takeLastView(workspace: WorkspaceController, script: string): LastView 
     isDark: matchMedia('(prefers-color-scheme: dark)').matches,
     attributes: Object.fromEntries([...attributes].map(({ name, value }) => [name, value])),
     lateCode: codeInUse(),
-    stylesheets: [...document.querySelectorAll('link[rel=stylesheet]')].map((link) => link.getAttribute('href')!),
     rules: document.adoptedStyleSheets.flatMap((sheet) => [...sheet.cssRules].map((rule) => rule.cssText)).join(''),
     places: messagePlaces(),
     html: takePicture(root, composerField(), conversationKey(agentId, conversationId)),
