@@ -19,6 +19,7 @@ import { createSubscriptionAccountsApi } from './clients/subscription-accounts.t
 import { createThreadsApi } from './clients/threads.ts'
 import { createWorkflowsApi } from './clients/workflows.ts'
 import { createWorkspaceApi } from './clients/workspace.ts'
+import { lineOf } from './line.ts'
 import { agentSettings, agentsPage, me, rosterPage, teamApp, teamAppsPage } from './record-readers.ts'
 import type { ActivityMarker, AgentDetail } from './records.ts'
 import {
@@ -66,12 +67,13 @@ function createConversationsApi(request: ReturnType<typeof createApiRequest>) {
  * from which its path gets what it names.
  */
 export function createApiClient(bridge: RequestBridge) {
-  const request = createApiRequest(createBridgeSend(bridge))
+  const line = lineOf(bridge)
+  const request = createApiRequest(line.watch(createBridgeSend(bridge)))
 
   return {
-    conversations: createConversationsApi(request),
+    conversations: { ...createConversationsApi(request), onLineBack: line.onBack },
     workspace: createWorkspaceApi(request),
-    interactions: createInteractionsApi(request),
+    interactions: { ...createInteractionsApi(request), onLineBack: line.onBack },
     agents: createAgentsApi(request),
     avatars: createAvatarsApi(request),
     repositories: createRepositoriesApi(request),

@@ -132,6 +132,7 @@ export function createConversationOpener(
         if (cache.agents.get(agentId)?.value.has_unread_updates) cache.agents.utils.refetch().catch(() => undefined)
       },
       probeAccess: read,
+      onLineBack: api.conversations.onLineBack,
       async catchUp() {
         const arrivals = client.arrivals()
         const record = await read()

@@ -1,6 +1,6 @@
 import type { Clock } from '#shared/clock.ts'
 import { newestForCache } from './cached-record.ts'
-import { connectAgentEvents } from './connect-events.ts'
+import { type AgentEventsOptions, connectAgentEvents } from './connect-events.ts'
 import { canStream, nativeEventSource, type StreamBridge } from './event-source.ts'
 import type { AgentEvent, ConversationClient, ConversationRecord } from './types.ts'
 
@@ -16,6 +16,7 @@ export interface ConversationStreamOptions {
   readonly onSnapshot?: () => void
   readonly probeAccess: () => Promise<unknown>
   readonly catchUp: () => Promise<unknown>
+  readonly onLineBack?: AgentEventsOptions['onLineBack']
   readonly revoked: (message: string) => void
   readonly failed: (error: unknown) => void
   readonly runtime?: Clock
@@ -58,6 +59,7 @@ export function connectConversationStream(options: ConversationStreamOptions): (
     createSource,
     probeAccess: options.probeAccess,
     catchUp: options.catchUp,
+    onLineBack: options.onLineBack,
     ...(options.runtime && { runtime: options.runtime }),
     reconnecting(mode) {
       if (mode !== 'renewal') live?.(false)

@@ -3,6 +3,7 @@ import { jittered } from '#shared/backoff.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
 import { servicePath } from '#shared/service-call.ts'
 import { lacksCardCheck, loadCardCheck } from '../api/card-check.ts'
+import type { Line } from '../api/line.ts'
 import type { AgentEventSource, SourceEvent } from './event-source.ts'
 import { type EventKind, eventKinds, readAgentEvent } from './events.ts'
 import { createTimer } from './timer.ts'
@@ -23,6 +24,8 @@ export interface AgentEventsOptions {
   readonly probeAccess: () => Promise<unknown>
   /** Reads the conversation and takes it in, as an event that could not be read may have said something new. */
   readonly catchUp: () => Promise<unknown>
+  /** Runs the listener each time the service can be reached again. Returns what ends that. */
+  readonly onLineBack?: Line['onBack'] | undefined
   readonly runtime?: Clock
 }
 
@@ -57,6 +60,7 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
   }
   const stop = (): void => {
     isStopped = true
+    stopWatchingLine?.()
     timer.stop()
     catchUpTimer.stop()
     closeSource()
@@ -94,6 +98,14 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
     closeSource()
     timer.start(Math.round(jittered(delay, runtime)), () => void reconnect())
     delay = Math.min(delay * 2, longestDelay)
+  }
+
+  /** Without its stream the conversation is read every few seconds, which costs the service more. */
+  const reconnectSoon = (): void => {
+    if (!timer.isRunning() || delay <= 2 * firstDelay) return
+    timer.stop()
+    delay = firstDelay
+    reconnectLater()
   }
 
   const reconnect = async (): Promise<void> => {
@@ -163,6 +175,7 @@ export function connectAgentEvents(options: AgentEventsOptions): () => void {
     }
   }
 
+  const stopWatchingLine = options.onLineBack?.(reconnectSoon)
   open()
   return stop
 }

@@ -104,6 +104,49 @@ describe('a durable delivery', () => {
     expect(waits).toEqual([250, 1000, 2000, 4000, 8000, 10_000, 10_000])
   })
 
+  test('goes on at once when the line is back, but not again and again', async () => {
+    const listeners = new Set<() => void>()
+    const clock = createTestClock()
+    const { api, calls } = script([...Array.from({ length: 9 }, cut), refusal(404), delivered])
+    const settled = deliverInput(
+      {
+        ...api,
+        onLineBack(listener) {
+          listeners.add(listener)
+          return () => listeners.delete(listener)
+        },
+      },
+      input,
+      { runtime: clock },
+    )
+    const turn = () => new Promise((resolve) => setTimeout(resolve))
+    const isBack = async () => {
+      for (const listener of listeners) listener()
+      await turn()
+    }
+    for (const [wait, tries] of [
+      [0, 1],
+      [250, 2],
+      [1000, 3],
+    ] as const) {
+      clock.advance(wait)
+      await turn()
+      expect(calls).toHaveLength(tries)
+    }
+    await isBack()
+    expect(calls).toHaveLength(4)
+    // The line only seemed to be back.
+    await isBack()
+    expect(calls).toHaveLength(4)
+    for (let step = 0; step < 10; step++) {
+      clock.advance(10_000)
+      await turn()
+    }
+    expect(await settled).toEqual(delivered)
+    expect(clock.waits).toEqual([250, 1000, 2000, 250, 1000, 2000, 4000, 8000, 10_000, 250])
+    expect(listeners.size).toBe(0)
+  })
+
   test('is an error when a held input cannot be followed', async () => {
     const { error } = await run(script([receipt('waiting')], false).api)
     expect(error).toEqual(new Error('Message delivery cannot be checked by this client.'))

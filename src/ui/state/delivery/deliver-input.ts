@@ -1,8 +1,8 @@
 import { isNetworkFailure } from '#bridge/wire.ts'
 import { apiErrorCode, BrannekDeliveryStopped, isApiStatus, isConflict, TavApiError } from '#shared/api-error.ts'
-import { jittered } from '#shared/backoff.ts'
 import { isObject } from '#shared/checks.ts'
-import { type Clock, pause, systemClock } from '#shared/clock.ts'
+import { type Clock, systemClock } from '#shared/clock.ts'
+import { createPauses } from './pauses.ts'
 import { sendInput } from './pending-input.ts'
 import { readReceipt } from './receipt.ts'
 import { isFinalRefusal, isSendRefused } from './refusal.ts'
@@ -18,10 +18,6 @@ export interface DeliveryOptions {
   readonly recover?: boolean
   readonly runtime?: Clock
 }
-
-const firstDelay = 250
-const secondDelay = 1000
-const longestDelay = 10_000
 
 const deliveryStatusOf = (answer: unknown): unknown => (isObject(answer) ? answer.delivery_status : undefined)
 
@@ -51,8 +47,8 @@ export async function deliverInput(
   const canCheck = api.delivery !== undefined
   let isCheck = recover && canCheck
   let hasWaited = recover
-  let delay = firstDelay
   let runId: string | null = null
+  const pauses = createPauses(runtime, signal, api.onLineBack)
 
   const attempt = (): Promise<unknown> =>
     isCheck
@@ -74,6 +70,7 @@ export async function deliverInput(
   for (;;) {
     signal?.throwIfAborted()
     let waiting: RunReceipt | undefined
+    let isCutOff = false
     try {
       const answer = await attempt()
       const isFinal = !['waiting', 'rejected'].includes(deliveryStatusOf(answer) as string)
@@ -87,14 +84,16 @@ export async function deliverInput(
     } catch (error) {
       signal?.throwIfAborted()
       // What cannot be asked for is sent again: its key keeps it from arriving twice, and the answer is certain.
-      if (isCheck && (isApiStatus(error, 404) || isFinalRefusal(error))) isCheck = false
-      else if (canCheck && (isNetworkFailure(error) || (error instanceof TavApiError && error.status >= 500))) {
+      if (isCheck && (isApiStatus(error, 404) || isFinalRefusal(error))) {
+        isCheck = false
+        pauses.beginAnew()
+      } else if (canCheck && (isNetworkFailure(error) || (error instanceof TavApiError && error.status >= 500))) {
         isCheck = true
+        isCutOff = isNetworkFailure(error)
       } else throw stoppedDelivery(error) ?? (hasWaited ? retryFailure(error, !isCheck) : error)
     }
     hasWaited = true
     onWaiting?.(waiting)
-    await pause(Math.round(jittered(delay, runtime)), signal, runtime)
-    delay = Math.min(Math.max(delay * 2, secondDelay), longestDelay)
+    await pauses.wait(isCutOff)
   }
 }

@@ -92,5 +92,5 @@ export interface SendOptions {
 
 type ConversationsApi = ApiClient['conversations']
 
-/** The two calls that carry an input. Without `delivery`, its state cannot be asked for. */
-export type DeliveryApi = Pick<ConversationsApi, 'send'> & Partial<Pick<ConversationsApi, 'delivery'>>
+/** What carries an input. Without `delivery`, its state cannot be asked for. */
+export type DeliveryApi = Pick<ConversationsApi, 'send'> & Partial<Pick<ConversationsApi, 'delivery' | 'onLineBack'>>

@@ -138,6 +138,7 @@ export function createThreadSession({
       data,
       current: () => !signal.aborted,
       probeAccess: () => conversations.read(call),
+      onLineBack: conversations.onLineBack,
       async catchUp() {
         const arrivals = client.arrivals()
         const latest = await conversations.read({ ...call, signal })
