@@ -63,6 +63,7 @@ function start(disk = createDisk()) {
     /** What comes of an answer. */
     send: (): object => answered('q', ['b']),
     reads: [] as (readonly string[])[],
+    lineIsBack: () => {},
   }
   const api: RequestsApi = {
     batch: async (ids = []) => {
@@ -81,6 +82,10 @@ function start(disk = createDisk()) {
       return service.send()
     },
     connect: () => Promise.reject(new Error('unused')),
+    onLineBack(listener) {
+      service.lineIsBack = listener
+      return () => {}
+    },
   }
   const persistence = interactionStorage(() => disk as unknown as Storage, 'key', selection)
   let keys = 0
@@ -175,6 +180,12 @@ test('reads that fail or bring nothing new change nothing on the screen, and com
     await settle()
   }
   expect(store.getSnapshot()).toBe(before)
+
+  const count = service.reads.length
+  clock.advance(3000)
+  expect(service.reads).toHaveLength(count)
+  service.lineIsBack()
+  expect(service.reads).toHaveLength(count + 1)
 })
 
 test('one request that is gone hides no other', async () => {

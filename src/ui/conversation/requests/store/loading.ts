@@ -46,6 +46,8 @@ export function createRequestLoading(
   let readingOffers: Promise<void> | null = null
   let offersBackoff = 0
   let cancelTimer: (() => void) | null = null
+  let stopWatchingLine: (() => void) | null = null
+  let polledAt = -Infinity
 
   const stopTimer = () => {
     cancelTimer?.()
@@ -201,6 +203,7 @@ export function createRequestLoading(
     },
     async poll(ids) {
       if (!run) return
+      polledAt = clock.now()
       stopTimer()
       refreshOffers(run.signal)
       // The offers come with their records.
@@ -227,6 +230,7 @@ export function createRequestLoading(
     stop() {
       run?.abort()
       run = null
+      stopWatchingLine?.()
       loading = null
       readingOffers = null
       queue.clear()
@@ -238,6 +242,9 @@ export function createRequestLoading(
     start() {
       if (run) return
       run = new AbortController()
+      stopWatchingLine = api.onLineBack(() => {
+        if (clock.now() - polledAt >= pollInterval) void loadingApi.poll()
+      })
       void loadingApi.poll(state.tracked)
     },
   }

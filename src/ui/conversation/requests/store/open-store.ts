@@ -1,4 +1,4 @@
-import type { createInteractionsApi } from '#ui/state/api/clients/interactions.ts'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
 import { trackConversationInteractions } from './follow-conversation.ts'
 import { createInteractionStore } from './interaction-store.ts'
@@ -6,7 +6,7 @@ import { createRequestsApi } from './requests-api.ts'
 import { interactionStorage, operationsKey } from './saved-operations.ts'
 import type { InteractionSelection, InteractionStore } from './types.ts'
 
-type InteractionsClient = ReturnType<typeof createInteractionsApi>
+type InteractionsClient = ApiClient['interactions']
 
 interface Held {
   readonly store: InteractionStore
