@@ -23,6 +23,9 @@ export function joinWithAnd(items: readonly string[], limit = 4): string {
   return `${items.slice(0, -1).join(', ')} and ${items.at(-1)}`
 }
 
+/** Takes the end off a sentence that goes on in another. */
+export const withoutEnd = (text: string): string => text.replace(/[.!\s]+$/, '')
+
 /** Closes a sentence that somebody else wrote. */
 export function withFullStop(text: string): string {
   const trimmed = text.trimEnd()

@@ -1,6 +1,7 @@
 import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import type { CardSpec } from '#shared/records/cards/head.ts'
 import { formatCount } from '../format/numbers.ts'
+import { formatFullTimestamp } from '../format/times.ts'
 import { CardIcon } from '../kit/icon.tsx'
 import { CardStatusPill } from '../kit/marks.tsx'
 import {
@@ -12,7 +13,6 @@ import {
   CardSurface,
   CardTitle,
   newWindow,
-  ReadTime,
 } from '../kit/surface.tsx'
 import { linkClicks, type OpenLink } from './card-link.tsx'
 import { CardInferenceList } from './inference-list.tsx'
@@ -119,7 +119,7 @@ export function StaleBanner({ spec: { source, problem } }: { spec: Problem }) {
         <b>{source.tool} has changed since this was read.</b>{' '}
         {problem?.detail ?? (
           <>
-            What is below is as of <ReadTime readAt={source.read_at} />.
+            What is below is as of <time dateTime={source.read_at}>{formatFullTimestamp(source.read_at)}</time>.
           </>
         )}
       </CardBanner>

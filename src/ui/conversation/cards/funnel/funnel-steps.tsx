@@ -23,9 +23,10 @@ export function FunnelSteps({ spec, steps }: { spec: FunnelSpec; steps: readonly
             <li key={index}>
               <div className="funnel-row">
                 <span className="funnel-index">{index + 1}</span>
-                <span className="funnel-name">{step.name}</span>
-                {step === drop && <CardPill tone="plain">Largest drop</CardPill>}
-                <span className="card-grow" />
+                <span className="funnel-name">
+                  <b>{step.name}</b>
+                  {step === drop && <CardPill tone="plain">Largest drop</CardPill>}
+                </span>
                 <span className="funnel-count">
                   <span className="sr-only">people: </span>
                   {formatCount(step.count)}

@@ -58,7 +58,7 @@ export function CardHeader({ tool, icon, path, readAt, href, linkLabel, status, 
 }
 
 /** The day is left out for the eye: it stands in the tooltip, and is read out. */
-export function ReadTime({ readAt }: { readAt: Time }) {
+function ReadTime({ readAt }: { readAt: Time }) {
   const full = formatFullTimestamp(readAt)
   return (
     <time dateTime={new Date(readAt).toISOString()} title={full}>

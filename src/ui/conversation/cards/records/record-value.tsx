@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { RecordFieldType, RecordValue as Value, RecordValues } from '#shared/records/cards/record-values.ts'
+import type { ListedRecord, RecordField } from '#shared/records/cards/records.ts'
 import { formatFieldValue, missingValue, type ValueField } from '../format/field-value.ts'
 import { formatCount } from '../format/numbers.ts'
 import { formatTimestamp, type Time } from '../format/times.ts'
@@ -130,4 +131,18 @@ export function RecordValue({
   const text = formatFieldValue(value, field, readAt)
   const view = views[field.type] as ((value: Value, display: Display) => ReactNode) | undefined
   return view ? view(value, { field, text, readAt, long, dated }) : text
+}
+
+/** "212" or "Yes" says nothing without the name of its field. Other values do. */
+const needsName = ({ type, role, unit }: ValueField) =>
+  type === 'boolean' || (type === 'number' && role !== 'id' && (!unit || unit.kind === 'count'))
+
+/** A value that stands in a line with others, and not in a column with a name. */
+export function LineValue({ record, field, readAt }: { record: ListedRecord; field: RecordField; readAt: string }) {
+  return (
+    <span>
+      <span className={needsName(field) ? undefined : 'sr-only'}>{field.label}: </span>
+      <RecordValue value={record.values[field.key]} field={field} readAt={readAt} />
+    </span>
+  )
 }

@@ -7,7 +7,7 @@ import { inferencePillTones } from '../kit/tones.ts'
 import { fieldByRole, groupKey, groupValues } from './choose-layout.ts'
 import { RecordNotes } from './record-notes.tsx'
 import { recordTitle } from './record-title.ts'
-import { RecordValue } from './record-value.tsx'
+import { LineValue } from './record-value.tsx'
 
 /** A column for each group. */
 export function RecordsBoard({ spec, isWide }: { spec: RecordsSpec; isWide: boolean }) {
@@ -84,10 +84,7 @@ function BoardRecord({
       </p>
       <p className="card-facts record-meta" data-amount={amounts.length === 1 || undefined}>
         {ordered.map((field) => (
-          <span key={field.key}>
-            <span className="sr-only">{field.label}: </span>
-            <RecordValue value={record.values[field.key]} field={field} readAt={spec.source.read_at} />
-          </span>
+          <LineValue key={field.key} record={record} field={field} readAt={spec.source.read_at} />
         ))}
         <GroupDetail record={record} field={groupField} />
       </p>

@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { ListedRecord, RecordField, RecordsSpec } from '#shared/records/cards/records.ts'
 import { formatFieldValue, isNumericField } from '../format/field-value.ts'
 import { joinWithAnd } from '../format/words.ts'
@@ -7,7 +7,7 @@ import { useGrowingCount } from '../frame/use-growing-count.ts'
 import { type FieldSlots, recordFieldSlots } from './field-slots.ts'
 import { RecordNotes } from './record-notes.tsx'
 import { recordTitle } from './record-title.ts'
-import { RecordValue } from './record-value.tsx'
+import { LineValue, RecordValue } from './record-value.tsx'
 import { type RecordsSelection, SelectionGroup, SelectionMark } from './selection.tsx'
 
 const rowsAtOnce = 40
@@ -124,12 +124,7 @@ function FieldLine({
   return (
     <p className={isQuiet ? 'card-facts record-meta' : 'card-facts'}>
       {shown.map((field) => (
-        <Fragment key={field.key}>
-          <span>
-            <span className="sr-only">{field.label}: </span>
-            <RecordValue value={record.values[field.key]} field={field} readAt={spec.source.read_at} />
-          </span>
-        </Fragment>
+        <LineValue key={field.key} record={record} field={field} readAt={spec.source.read_at} />
       ))}
     </p>
   )
