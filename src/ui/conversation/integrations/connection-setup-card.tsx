@@ -26,7 +26,7 @@ export function ConnectionSetupCard({ provider, titleId, actions, children }: Co
         </div>
       </header>
       <div className="flex flex-col gap-1">{children}</div>
-      <div className="flex flex-wrap justify-end gap-2 *:min-w-40 empty:hidden">{actions}</div>
+      <div className="flex flex-wrap justify-end gap-2 *:min-w-40 empty:hidden @max-sm/card:*:grow">{actions}</div>
     </div>
   )
 }

@@ -82,13 +82,19 @@ function ConnectedInteractionCard({
 
   const { interaction } = entry
   const standing = standingOf(entry, isHistorical)
-  const common = { entry, standing, actions, onOpenLink }
+  const common = { entry, standing, actions }
   const Card = interaction && (cards[interaction.kind] as OwnCard | undefined)
   const run = interaction?.kind === 'ostrel_run' ? interaction.response?.result : undefined
   return (
     <>
       {Card ? (
-        <Card {...common} interaction={interaction} library={library} fallback={<RequestSummary text={summary} />} />
+        <Card
+          {...common}
+          interaction={interaction}
+          onOpenLink={onOpenLink}
+          library={library}
+          fallback={<RequestSummary text={summary} />}
+        />
       ) : (
         <GeneralRequestCard {...common} summary={summary} />
       )}

@@ -46,7 +46,7 @@ export function accountOutcome(interaction: Interaction, approved: string): Acco
   }
 }
 
-export interface AccountFrameProps extends Pick<RequestCardProps, 'entry' | 'standing' | 'actions' | 'onOpenLink'> {
+export interface AccountFrameProps extends Pick<RequestCardProps, 'entry' | 'standing' | 'actions'> {
   interaction: Interaction
   answering: Answering
   provider: { readonly toolkit: string; readonly name: string }
@@ -64,7 +64,6 @@ export function AccountFrame({
   entry,
   standing,
   actions,
-  onOpenLink,
   answering,
   provider,
   state: { line, detail, hint, glyph, isBad },
@@ -76,7 +75,9 @@ export function AccountFrame({
   const titleId = useId()
   return (
     <RequestSurface
-      {...{ entry, standing, onOpenLink, answering, titleId }}
+      {...{ entry, standing, answering, titleId }}
+      // People sign in with their own browser, which knows them.
+      onOpenLink={undefined}
       className="request-setup"
       data-asking={standing.isAsking || undefined}
     >

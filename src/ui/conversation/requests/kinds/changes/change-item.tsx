@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ChangesItem, FieldChange } from '#shared/records/changes.ts'
+import { withoutEnd } from '../../../cards/format/words.ts'
 import { CardFold } from '../../../cards/frame/card-fold.tsx'
 import { CardLink } from '../../../cards/frame/card-link.tsx'
 import { CardChoiceMark } from '../../../cards/kit/choices.tsx'
@@ -7,7 +8,7 @@ import { CardPill } from '../../../cards/kit/marks.tsx'
 import { CardStatusGlyph } from '../../../cards/kit/status-glyph.tsx'
 import { inferencePillTones } from '../../../cards/kit/tones.ts'
 import { RecordValue } from '../../../cards/records/record-value.tsx'
-import { formatExactNumber, formatExactTime, isLongStatement, withoutEnd } from './changes-model.ts'
+import { formatExactNumber, formatExactTime, isLongStatement } from './changes-model.ts'
 
 interface ValueProps {
   change: FieldChange

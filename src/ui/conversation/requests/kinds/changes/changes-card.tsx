@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import type { ChangesItem, ChangesSpec } from '#shared/records/changes.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
-import { joinWithAnd, fillCountTemplate } from '../../../cards/format/words.ts'
+import { fillCountTemplate, joinWithAnd, withoutEnd } from '../../../cards/format/words.ts'
 import { CardFold } from '../../../cards/frame/card-fold.tsx'
 import { CardInferenceList } from '../../../cards/frame/inference-list.tsx'
 import { CardChoiceGroup } from '../../../cards/kit/choices.tsx'
@@ -15,7 +15,7 @@ import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/re
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
 import { focusFirstPick, focusStatus, useAnswering } from '../../parts/use-answering.ts'
 import { ChangeItemRow } from './change-item.tsx'
-import { foldChangeItems, initialTicks, lowerFirst, sharedChangeField, withoutEnd } from './changes-model.ts'
+import { foldChangeItems, initialTicks, lowerFirst, sharedChangeField } from './changes-model.ts'
 import './changes.css'
 
 const words: RequestWords = {
@@ -89,7 +89,7 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
       <CardTitle
         id={titleId}
         count={
-          items.length > 1 && (standing.isOpen || isConfirmed)
+          items.length > 1 && (response === null || isConfirmed)
             ? `${ticked.length} of ${items.length} ticked`
             : undefined
         }
@@ -142,7 +142,7 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
           buttons={
             <>
               {isConfirming ? (
-                <RequestButton variant="quiet" isEnabled onPress={() => setConfirming(null)}>
+                <RequestButton variant="quiet" isEnabled onPress={() => answering.run(() => setConfirming(null))}>
                   Back
                 </RequestButton>
               ) : (

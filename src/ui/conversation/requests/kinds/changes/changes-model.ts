@@ -67,7 +67,4 @@ export function formatExactTime(value: string): string {
   })
 }
 
-/** Takes the end off a sentence that goes on in another. */
-export const withoutEnd = (text: string) => text.replace(/[.!\s]+$/, '')
-
 export const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)

@@ -1,5 +1,6 @@
 import type { FieldErrors } from '#shared/api-error.ts'
 import type { FormSpec } from '#shared/records/form-spec.ts'
+import { withoutEnd } from '../../../cards/format/words.ts'
 import { itemTitle } from './form-item-row.tsx'
 import { pathOf } from './form-model.ts'
 import { collectValues, type FormState } from './form-state.ts'
@@ -10,7 +11,7 @@ export function FormErrorSummary({ form, state, errors }: { form: FormSpec; stat
   const found = items.flatMap((item) =>
     form.fields.flatMap((field) => {
       const messages = errors[pathOf(item?.id ?? null, field.key)]
-      return messages ? [{ item, text: `${field.label} ${messages.join(' ')}` }] : []
+      return messages ? [{ item, text: withoutEnd(`${field.label} ${messages.join(' ')}`) }] : []
     }),
   )
   const [first, ...rest] = found

@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import { isAnyText } from '#shared/checks.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -89,6 +90,7 @@ function OptionRow({ option, multiple, isPersonal }: { option: FormOption; multi
 /** Several options, or one of many, with a search where the list is long. */
 export function OptionListEditor(props: EditorProps & { hasSearch: boolean }) {
   const { field, state, isEnabled, labelId, change, hasSearch } = props
+  const place = useRef<HTMLDivElement>(null)
   const isMultiple = field.type === 'multichoice'
   const offered = optionsOf(field, state.value)
   const picked = isMultiple
@@ -111,10 +113,14 @@ export function OptionListEditor(props: EditorProps & { hasSearch: boolean }) {
       return change({ value: options.map(({ value }) => value).filter((value) => values.includes(value)) })
     const option = options.find(({ value }) => value === values[0])
     if (option) change({ value: pickedValue(props, option), other: '' })
-    else if (values[0] === newName) change({ value: { person: state.typed.trim() }, other: '', typed: '' })
+    else if (values[0] === newName) {
+      change({ value: { person: state.typed.trim() }, other: '', typed: '' })
+      // The row that had the focus has become one of the options.
+      setTimeout(() => place.current?.querySelector<HTMLElement>('[role=radio][aria-checked=true]')?.focus())
+    }
   }
   return (
-    <div className="form-options">
+    <div ref={place} className="form-options">
       {hasSearch && (
         <label className="form-search">
           <Icon icon={iconRegistry.Search} tone="muted" />

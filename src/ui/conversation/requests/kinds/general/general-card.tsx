@@ -29,19 +29,20 @@ function titleOf(interaction: Interaction): string {
   return `Archive ${name} (@${slug})?`
 }
 
-type GeneralCardProps = Omit<RequestCardProps, 'interaction' | 'library'> & {
+type GeneralCardProps = Omit<RequestCardProps, 'interaction' | 'library' | 'onOpenLink'> & {
   /** What the message says about the request. */
   summary: string
 }
 
 /** Shows every request that is answered with yes or no, and those that cannot be shown yet. */
 export function GeneralRequestCard(props: GeneralCardProps) {
-  const { summary, entry, standing, actions, onOpenLink } = props
+  const { summary, entry, standing, actions } = props
   const { interaction } = entry
   const titleId = useId()
   const answering = useAnswering({ ...props, interaction })
   const { label, status } = describeRequest(entry, standing)
   const { confirm, decline = 'Decline', isDangerous } = wordingOf(interaction)
+  const isUndecided = interaction?.response === null && ['awaiting_input', 'processing'].includes(interaction.status)
   const respond = (confirmed: boolean) => () => answering.run(() => actions.decide({ operation: 'respond', confirmed }))
   return (
     <CardSurface
@@ -51,7 +52,7 @@ export function GeneralRequestCard(props: GeneralCardProps) {
     >
       <RequestHeader interaction={interaction} label={label} isAsking={standing.isAsking} />
       <CardTitle id={titleId}>{interaction ? titleOf(interaction) : summary}</CardTitle>
-      {interaction && <DescribedBody interaction={interaction} onOpenLink={onOpenLink} />}
+      {interaction && <DescribedBody interaction={interaction} />}
       <CardFooter className="request-foot">
         <RequestProblem {...{ entry, answering }} />
         <CardStatusLine>{status}</CardStatusLine>
@@ -75,7 +76,10 @@ export function GeneralRequestCard(props: GeneralCardProps) {
               Cancel request
             </RequestButton>
           )}
-          <RecoveryButtons {...{ entry, standing, actions, answering }} />
+          <RecoveryButtons
+            {...{ entry, standing, actions, answering }}
+            isWaiting={isUndecided && !standing.mayRespond && !standing.mayCancel}
+          />
         </CardButtonRow>
       </CardFooter>
       {interaction && (
@@ -106,10 +110,7 @@ function RequestHeader({
   )
 }
 
-function DescribedBody({
-  interaction,
-  onOpenLink,
-}: Pick<GeneralCardProps, 'onOpenLink'> & { interaction: Interaction }) {
+function DescribedBody({ interaction }: { interaction: Interaction }) {
   const { kind, payload } = interaction
   const description = kind === 'agent_archive' ? '' : payload.description
   if (!description && (kind === 'confirmation' || kind === 'agent_archive')) return null
@@ -121,7 +122,7 @@ function DescribedBody({
         ) : (
           <p className="whitespace-pre-line">{description}</p>
         ))}
-      <RequestBody interaction={interaction} onOpenLink={onOpenLink} />
+      <RequestBody interaction={interaction} />
     </CardBody>
   )
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { Interaction } from '#shared/records/interaction.ts'
 import type { InteractionResults } from '#shared/records/interaction-response.ts'
+import { newWindow } from '../../../cards/kit/surface.tsx'
 import { RequestTerms } from '../../parts/request-terms.tsx'
 import { repositoryAccess } from './creation-settings.tsx'
 
@@ -17,13 +18,7 @@ function scenarios({
 }
 
 /** What the person has to know before they answer, by the kind of request. */
-export function RequestBody({
-  interaction,
-  onOpenLink,
-}: {
-  interaction: Interaction
-  onOpenLink: ((url: string) => void) | undefined
-}): ReactNode {
+export function RequestBody({ interaction }: { interaction: Interaction }): ReactNode {
   switch (interaction.kind) {
     case 'agent_create': {
       const { visibility, connections, apps } = interaction.payload.new_agent
@@ -59,14 +54,10 @@ export function RequestBody({
               'Test account': account_name ?? 'None · signed out',
             }}
           />
-          {result && onOpenLink && (
-            <button
-              type="button"
-              className="card-link card-link-plain mt-1 cursor-pointer justify-self-start"
-              onClick={() => onOpenLink(result.url)}
-            >
+          {result && (
+            <a href={result.url} {...newWindow} className="card-link card-link-plain mt-1 justify-self-start">
               Open deep scan
-            </button>
+            </a>
           )}
         </>
       )
