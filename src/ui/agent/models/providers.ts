@@ -5,8 +5,8 @@ export const planNames = { anthropic: 'Claude', openai: 'ChatGPT', xai: 'Grok' }
 export type PlanProvider = keyof typeof planNames
 export const planProviders = Object.keys(planNames) as readonly PlanProvider[]
 
-export const isPlanProvider = (provider: string | undefined): provider is PlanProvider =>
-  provider !== undefined && Object.hasOwn(planNames, provider)
+export const isPlanProvider = (provider: string | null | undefined): provider is PlanProvider =>
+  provider != null && Object.hasOwn(planNames, provider)
 
 /** Who pays for the answers: the organization's usage, or a personal plan. */
 export type ModelSource = 'quillmar' | PlanProvider

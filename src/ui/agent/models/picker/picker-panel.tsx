@@ -11,7 +11,14 @@ import { accountName } from '../plans/account-row.tsx'
 import { PersonalPlanPrivacyNotice } from '../plans/privacy-notice.tsx'
 import { PlanSetup } from '../plans/plan-setup.tsx'
 import type { PlanControl } from '../plans/use-plan-control.ts'
-import { isSigningIn, type ModelSource, planNames, type PlanProvider, sourceNames } from '../providers.ts'
+import {
+  isPlanProvider,
+  isSigningIn,
+  type ModelSource,
+  planNames,
+  type PlanProvider,
+  sourceNames,
+} from '../providers.ts'
 import { choiceKey, modelRows, type ModelRow } from '../rows.ts'
 import { activeModel, type ModelState, selectionOfChoice } from '../selection.ts'
 import { nextSpeed, offersSpeed, speedButtonTitle } from '../speeds.ts'
@@ -36,7 +43,10 @@ export function PickerPanel(props: PickerPanelProps) {
   const { plans, choices, defaultModel } = props
   const active = activeModel(props)
   const activeSource: ModelSource = active.plan ?? 'quillmar'
-  const [source, setSource] = useState<ModelSource>(activeSource)
+  const isInSignIn = plans.data !== null && isSigningIn(plans.data)
+  const [source, setSource] = useState<ModelSource>(() =>
+    isInSignIn && isPlanProvider(plans.signInProvider) ? plans.signInProvider : activeSource,
+  )
   const [isSetupAsked, setIsSetupAsked] = useState(false)
   /** The model that the agent is being switched to. */
   const [switching, setSwitching] = useState<ModelRow | null>(null)
@@ -96,7 +106,8 @@ export function PickerPanel(props: PickerPanelProps) {
         shown={source}
         active={activeSource}
         plans={plans}
-        locked={isBusy || (plans.data !== null && isSigningIn(plans.data))}
+        // Only a plan shows the sign-in, so the way to one has to stay open.
+        locked={isBusy || (isInSignIn && source !== 'quillmar')}
         onShow={show}
       />
       <div className="flex min-w-0 flex-1 flex-col">
@@ -123,7 +134,7 @@ export function PickerPanel(props: PickerPanelProps) {
               onPick={(row) => void pick(row)}
             />
             <div className="flex flex-col gap-2 border-t border-line p-2.5">
-              {hasFailed && (
+              {(hasFailed || (plans.data && plans.error)) && (
                 <Callout tone="danger" description={plans.error ?? 'Couldn’t change the plan. Try again.'} />
               )}
               {switching ? (

@@ -39,10 +39,13 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
     const isDone = await controller.update({ action_name: 'disconnect', provider, profile_id: id })
     if (!isDone) throw new Error(controller.getSnapshot().error ?? 'The account could not be disconnected.')
   }
-  const use = ({ id }: SubscriptionProfile) => {
+  const use = ({ id, usable }: SubscriptionProfile) => {
+    // Only a new sign-in makes it work again.
+    if (usable === false) return setIsAdding(true)
     const models = (data.models ?? []).filter((model) => model.provider === provider)
     const model = models.find((one) => one.id === data.selection?.model) ?? models[0]
-    if (!model) return
+    // There the models can be asked for anew.
+    if (!model) return onDone?.()
     void controller
       .update({ action_name: 'select', provider, model: model.id, profile_id: id, version: data.version })
       .then((isDone) => isDone && onDone?.())

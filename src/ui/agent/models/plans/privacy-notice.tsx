@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
+import { Callout } from '#ui/base/kit/callout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { SubscriptionState } from '#ui/state/api/records.ts'
 import { ModelMakerLogo } from '../maker-logo.tsx'
@@ -23,7 +24,7 @@ function wayOut({ reason }: SubscriptionState): string {
 export function PersonalPlanPrivacyNotice({ provider, plans }: { provider: PlanProvider; plans: PlanControl }) {
   const [isAsked, setIsAsked] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
-  const { data, pending } = plans
+  const { data, pending, error } = plans
   if (!data) return null
   const isShared = ['project', 'not_owner', 'shared'].includes(data.reason ?? '')
   const cancel = () => {
@@ -49,6 +50,7 @@ export function PersonalPlanPrivacyNotice({ provider, plans }: { provider: PlanP
           <Text as="p" tone="muted" className="text-pretty">
             {wayOut(data)}
           </Text>
+          {error && <Callout tone="danger" description={error} />}
           {data.can_make_private && (
             <Button ref={button} variant="primary" size="compact" disabled={pending} onClick={() => setIsAsked(true)}>
               Make private

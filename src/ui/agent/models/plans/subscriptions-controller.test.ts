@@ -16,6 +16,7 @@ function open(answers: readonly (SubscriptionState | Error)[]) {
   onTestFinished(() => void vi.useRealTimers())
   const reads: (string | undefined)[] = []
   const onModelApplied = vi.fn()
+  const onPlanChosen = vi.fn()
   const controller = createSubscriptionsController({
     api: {
       sidebar: {
@@ -30,10 +31,11 @@ function open(answers: readonly (SubscriptionState | Error)[]) {
       agents: { share: () => Promise.reject(new Error('Nobody asked')) },
     },
     scope: { userId: 'user_1', organizationId: 'org_1', agentId: `agent_${++lastAgent}` },
+    onPlanChosen,
     onModelApplied,
   })
   onTestFinished(controller.close)
-  return { controller, reads, onModelApplied }
+  return { controller, reads, onPlanChosen, onModelApplied }
 }
 
 const starting = new TavApiError('Starting', { status: 503, body: { code: 'gateway_starting' } })
@@ -57,12 +59,14 @@ test('a change is followed over a failed list of models and a starting agent, un
 })
 
 test('a starting agent is a failure while no change waits for it, and closing ends a wait', async () => {
-  const { controller, reads } = open([starting, platform])
+  const { controller, reads, onPlanChosen } = open([starting, platform])
   await controller.load()
   expect(controller.getSnapshot()).toMatchObject({ pending: false, error: 'Starting' })
   await controller.load()
   const selected = controller.select('anthropic', 'opus')
   await vi.advanceTimersByTimeAsync(0)
+  // The plan will count all the same.
+  expect(onPlanChosen).toHaveBeenCalledOnce()
   controller.close()
   expect(await selected).toBe(false)
   await vi.advanceTimersByTimeAsync(10_000)

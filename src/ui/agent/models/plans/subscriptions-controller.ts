@@ -18,6 +18,8 @@ export interface SubscriptionsState {
   /** A change is under way, until the settings show it. */
   readonly pending: boolean
   readonly error: string | null
+  /** To which provider the last sign-in went that was started here. */
+  readonly signInProvider: string | null
 }
 
 export interface SubscriptionsController extends ReadableStore<SubscriptionsState> {
@@ -39,6 +41,8 @@ export interface SubscriptionsOptions {
     readonly agents: Pick<ApiClient['agents'], 'share'>
   }
   readonly scope: AgentScope
+  /** The service carries out the choice of a plan, also when the person leaves the agent before it counts. */
+  readonly onPlanChosen: () => void
   /** The agent answers with another model now. */
   readonly onModelApplied: () => void
 }
@@ -54,6 +58,7 @@ const changesModel = ({ action_name }: SubscriptionAction) => action_name === 's
 export function createSubscriptionsController({
   api,
   scope,
+  onPlanChosen,
   onModelApplied,
 }: SubscriptionsOptions): SubscriptionsController {
   const { organizationId, agentId } = scope
@@ -61,6 +66,7 @@ export function createSubscriptionsController({
     data: readCachedSubscriptions<SubscriptionState>(scope),
     pending: false,
     error: null,
+    signInProvider: null,
   })
   const set = (change: Partial<SubscriptionsState>) => store.set({ ...store.getSnapshot(), ...change })
   let reading: AbortController | null = null
@@ -145,6 +151,8 @@ export function createSubscriptionsController({
   }
 
   async function update(action: SubscriptionAction): Promise<boolean> {
+    // Only a sign-in has a method, as in "openai/device-code".
+    if (typeof action.method === 'string') set({ signInProvider: action.method.split('/', 1)[0]! })
     const answer = await write(
       (signal) => api.sidebar.updateSubscriptions({ organizationId, agentId, body: action, signal }),
       'Could not update subscriptions. Refresh and try again.',
@@ -153,6 +161,7 @@ export function createSubscriptionsController({
     if ('pending' in answer) {
       const { promise, resolve } = Promise.withResolvers<boolean>()
       awaited = { action: expectedSubscriptionAction(action, answer), settle: resolve }
+      if (action.action_name === 'select') onPlanChosen()
       readAgainSoon()
       return promise
     }

@@ -18,17 +18,20 @@ export function usePlanControl(organizationId: string, agentId: string): PlanCon
   const [controller] = useState(() => {
     const { session } = workspace.getShellSnapshot()
     const userId = session.state === 'signed_in' ? session.userId : ''
+    // Chosen for another plan, a model would bring that one back with the next message.
+    const forgetModel = () =>
+      workspace.setComposer(agentId, (values) => ({
+        ...values,
+        modelPolicy: { mode: 'platform_default' },
+        speed: 'regular',
+      }))
     return createSubscriptionsController({
       api,
       scope: { userId, organizationId, agentId },
+      onPlanChosen: forgetModel,
       onModelApplied() {
         workspace.settlePlanRejection(workspace.getShellSnapshot().planRejection)
-        // Chosen for another plan, it would bring that one back with the next message.
-        workspace.setComposer(agentId, (values) => ({
-          ...values,
-          modelPolicy: { mode: 'platform_default' },
-          speed: 'regular',
-        }))
+        forgetModel()
         void workspace.refresh()
       },
     })
