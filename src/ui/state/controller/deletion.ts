@@ -81,9 +81,11 @@ export function createDeletion(
       try {
         await state.api.agents.delete({ organizationId, agentId, expectedVersion })
       } catch (error) {
-        // The agent has changed: its new version is read, so that the person can decide again.
-        if (isConflict(error) && isCurrent({ cache }) && state.agentId === agentId)
-          await selectAgent(agentId, { keepScreens: true })
+        // The agent has changed: its new version is read, so that the person's next answer concerns it as it is now.
+        if (isConflict(error) && isCurrent({ cache })) {
+          if (state.agentId === agentId) await selectAgent(agentId, { keepScreens: true })
+          await cache.agents.utils.refetch()
+        }
         throw error
       }
       if (!isCurrent({ cache })) return

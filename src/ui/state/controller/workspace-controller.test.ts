@@ -380,6 +380,15 @@ test('a deleted agent leaves the screen at once, and its cached data when the cl
   expect(service.stored('drafts').some(({ id }) => id.includes('agent_a'))).toBe(false)
 })
 
+test('whoever tries again to delete a changed agent means it as it is now', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.agents.set('agent_a', { ...service.agents.get('agent_a')!, sharing_version: 2 })
+  service.play(({ method }) => (method === 'DELETE' ? { status: 409 } : undefined))
+  await expect(workspace.deleteAgent('agent_a', 1)).rejects.toThrow()
+  expect(workspace.getSnapshot().data?.agents.get('agent_a')?.value.sharing_version).toBe(2)
+})
+
 test('a server-chosen agent comes with its draft, and without a network the last choice holds', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

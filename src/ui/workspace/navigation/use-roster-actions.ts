@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import { isConflict } from '#shared/api-error.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
@@ -46,13 +45,7 @@ export function useRosterActions() {
         const { data } = workspace.getShellSnapshot()
         const version = data?.agents.get(agentId)?.value.sharing_version
         if (version === undefined) throw new Error(agentChanged)
-        try {
-          await workspace.deleteAgent(agentId, version)
-        } catch (error) {
-          // The question stays open, and the next answer concerns the agent as it is now.
-          if (isConflict(error)) await data?.agents.utils.refetch()
-          throw error
-        }
+        await workspace.deleteAgent(agentId, version)
       },
     }
   }, [workspace, api, sidePanel])
