@@ -99,17 +99,13 @@ export function addRelayRoutes(api: Api, service: Service): void {
       ...(view === 'agents' && {
         agents: [
           { name: 'v2-agent', status: 'online', thread: null },
-          {
-            name: 'booking-fix',
-            status: 'working',
-            thread: {
-              id: 'thread_booking',
-              provider: 'claude',
-              device_name: 'Ada’s laptop',
-              title: 'Fix the seat map',
-              can_steer: true,
-            },
-          },
+          ...service.computer.threads
+            .filter(({ agentId, relayName }) => agentId === agent.id && relayName)
+            .map(({ id, relayName, status, provider, deviceName, title }) => ({
+              name: relayName,
+              status,
+              thread: { id, provider, device_name: deviceName, title, can_steer: true },
+            })),
           { name: 'ada', status: 'online', thread: null },
         ],
       }),

@@ -91,6 +91,9 @@ test('from a personal plan to a model of the service, the next message carries t
 test('a message to a coding agent is sent again under its own key', async () => {
   await openSetup('Ledger', 'Control')
   const panel = sidePanel()
+  await panel.getByRole('button', { name: 'Open thread Fix the seat map' }).click()
+  await panel.getByText('The decks are swapped since May.').waitFor()
+  await panel.getByRole('button', { name: 'Back to Control' }).click()
   await panel.getByRole('button', { name: 'Message Fix the seat map' }).click()
   await panel.getByRole('textbox').fill('Which deck?')
   house.service.faults.set({ requests: [{ on: 'POST /relay/operations', do: 'cut-after', times: 1 }] })

@@ -78,6 +78,11 @@ export const createLocalThreads = (): LocalThread[] => [
       },
     ],
   }),
+  sketch('booking', 'Fix the seat map', 'claude', 'running', 3, {
+    agentId: 'agent_ledger',
+    relayName: 'booking-fix',
+    messages: talk('booking', 'The seat map charges for the wrong deck.', 'The decks are swapped since May.'),
+  }),
   sketch('fonts', 'Subset the timetable fonts', 'codex', 'done', 190),
   sketch('linter', 'Turn on the stricter linter', 'claude', 'done', 1500),
   sketch('kiosk', 'Start the kiosk without a network', 'codex', 'offline', 4000, {

@@ -1,10 +1,11 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { X } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Tab, Tabs, TabsList, TabsPanel } from '#ui/base/kit/tabs.tsx'
+import { PanelCoverProvider } from './panel-cover.tsx'
 import {
   fullHeightInspectorViews,
   type InspectorGroup,
@@ -29,6 +30,7 @@ export interface AgentPanelTabsProps {
 /** The frame of the side panel: tabs, the views of the chosen tab, and one view. */
 export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, children }: AgentPanelTabsProps) {
   const { groups, group, view, chips } = state
+  const [cover, setCover] = useState<Element | null>(null)
   const content = (
     <>
       {notice}
@@ -45,7 +47,13 @@ export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, chi
       <div className="flex h-14 shrink-0 items-center gap-2 px-3">
         <TabsList aria-label="Agent workspace" className="flex-1">
           {groups.map((each) => (
-            <Tab key={each} value={each} className="h-control-sm cursor-pointer px-2.5 text-ui-compact">
+            <Tab
+              key={each}
+              value={each}
+              className="h-control-sm cursor-pointer px-2.5 text-ui-compact"
+              // From one of its views, the tab leads back to the list as well.
+              onClick={() => each === 'setup' && group === 'setup' && view !== 'setup' && onShow('setup')}
+            >
               {inspectorGroupLabels[each]}
             </Tab>
           ))}
@@ -65,10 +73,13 @@ export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, chi
         {view && fullHeightInspectorViews.has(view) ? (
           <div className="flex min-h-0 flex-1 flex-col">{content}</div>
         ) : (
-          // Another view begins at its top.
-          <ScrollArea key={view} autoHide className="flex-1" contentClassName="px-3 pb-3">
-            {content}
-          </ScrollArea>
+          <PanelCoverProvider value={cover}>
+            <div ref={setCover} className="peer flex min-h-0 flex-1 flex-col empty:hidden" />
+            {/* Another view begins at its top. A covered one keeps its place. */}
+            <ScrollArea key={view} autoHide className="flex-1 peer-[:not(:empty)]:hidden" contentClassName="px-3 pb-3">
+              {content}
+            </ScrollArea>
+          </PanelCoverProvider>
         )}
       </TabsPanel>
     </Tabs>

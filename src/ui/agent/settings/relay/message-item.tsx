@@ -1,3 +1,4 @@
+import { counted } from '#ui/base/common/counted.ts'
 import { saveFile } from '#ui/base/common/save-file.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -36,7 +37,7 @@ export function RelayMessageItem({ message, nameOf, onReplies }: RelayMessageIte
         </Text>
         {onReplies && (
           <Button variant="ghost" size="xs" onClick={onReplies}>
-            {reply_count > 0 ? `${reply_count} replies` : 'Reply'}
+            {reply_count > 0 ? counted(reply_count, 'reply', 'replies') : 'Reply'}
           </Button>
         )}
       </div>

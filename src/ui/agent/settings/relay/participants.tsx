@@ -3,6 +3,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { SettingsList } from '#ui/base/kit/settings-layout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { RelayPage, RelayParticipant } from '#ui/state/api/relay-page.ts'
+import type { LocalThreadRow } from '../../threads/local-thread/local-thread-view.tsx'
 import type { MessageOwner } from './message-draft.ts'
 import { RelayMessageForm } from './message-form.tsx'
 
@@ -12,6 +13,7 @@ export interface RelayParticipantsProps {
   owner: MessageOwner | null
   nameOf: (name: string) => string
   onSent: () => void
+  onOpenThread: (thread: LocalThreadRow) => void
 }
 
 function detailOf({ name, status, thread }: RelayParticipant, title: string): string {
@@ -25,6 +27,7 @@ export function RelayParticipants({
   owner,
   nameOf,
   onSent,
+  onOpenThread,
 }: RelayParticipantsProps) {
   const [addressed, setAddressed] = useState<string | null>(null)
   /** Whose form was closed: its button gets the focus back. */
@@ -35,8 +38,8 @@ export function RelayParticipants({
         const title = agent.thread?.title ?? nameOf(agent.name)
         return (
           <div key={agent.name} className="flex flex-col gap-2">
-            <div className="flex items-center gap-3">
-              <div className="min-w-0 flex-1">
+            <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
+              <div className="min-w-36 flex-1">
                 <Text as="p" weight="medium" truncate title={title}>
                   {title}
                 </Text>
@@ -44,17 +47,30 @@ export function RelayParticipants({
                   {detailOf(agent, title)}
                 </Text>
               </div>
-              {owner && agent.name !== participant && agent.name !== addressed && (
-                <Button
-                  variant="outline"
-                  size="compact"
-                  aria-label={`Message ${title}`}
-                  autoFocus={agent.name === left}
-                  onClick={() => setAddressed(agent.name)}
-                >
-                  Message
-                </Button>
-              )}
+              <div className="flex gap-1.5 empty:hidden">
+                {agent.thread && (
+                  <Button
+                    variant="ghost"
+                    size="compact"
+                    aria-label={`Open thread ${title}`}
+                    data-thread={agent.thread.id}
+                    onClick={() => onOpenThread({ provider: 'codex', device_name: '', ...agent.thread!, title })}
+                  >
+                    Open thread
+                  </Button>
+                )}
+                {owner && agent.name !== participant && agent.name !== addressed && (
+                  <Button
+                    variant="outline"
+                    size="compact"
+                    aria-label={`Message ${title}`}
+                    autoFocus={agent.name === left}
+                    onClick={() => setAddressed(agent.name)}
+                  >
+                    Message
+                  </Button>
+                )}
+              </div>
             </div>
             {owner && agent.name === addressed && (
               <RelayMessageForm

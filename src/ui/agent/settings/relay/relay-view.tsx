@@ -1,4 +1,5 @@
 import { Fragment, useState } from 'react'
+import { counted } from '#ui/base/common/counted.ts'
 import { useRecordControl } from '#ui/base/common/record-control.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
@@ -10,7 +11,10 @@ import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { RelayPage, RelayView } from '#ui/state/api/relay-page.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
+import { PanelCover } from '../../panel/panel-cover.tsx'
+import { usePanelHost } from '../../panel/panel-host.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
+import { type LocalThreadRow, LocalThreadView } from '../../threads/local-thread/local-thread-view.tsx'
 import { RelayManagementPanel } from '../../threads/relay/management-panel.tsx'
 import type { MessageOwner } from './message-draft.ts'
 import { RelayMessageForm } from './message-form.tsx'
@@ -30,9 +34,11 @@ const isManaged = (view: RelayView) => view === 'channels' || view === 'conversa
 
 /** What an agent and the coding agents say to each other. Looking marks nothing as read. */
 export function RelayControl() {
-  const { api, call, agent } = usePanelAgent()
+  const { openLink } = usePanelHost()
+  const { api, data: cache, call, agent } = usePanelAgent()
   const viewerId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : null))
   const [selection, setSelection] = useState<Selection>({ view: 'agents' })
+  const [thread, setThread] = useState<LocalThreadRow | null>(null)
   const { data, loading, error, control } = useRecordControl<RelayPage>(
     (signal) => api.relay.inspect({ ...call, query: { view: 'agents' }, signal }),
     'Control could not be loaded. Try again.',
@@ -52,6 +58,12 @@ export function RelayControl() {
       ),
     )
 
+  const closeThread = () => {
+    setThread(null)
+    const button = `[data-thread="${CSS.escape(thread?.id ?? '')}"]`
+    requestAnimationFrame(() => document.querySelector<HTMLElement>(button)?.focus())
+  }
+
   const owner: MessageOwner | null =
     page && viewerId !== null && page.requester_id === viewerId
       ? { ...call, requesterId: viewerId, scope: page.scope_key }
@@ -59,7 +71,8 @@ export function RelayControl() {
   const nameOf = (name: string) => (name === 'v2-agent' ? agent.name : name === page?.participant ? 'You' : name)
   const section = sectionOf(selection.view)
   const isPlace = selection.view !== section
-  const isEmpty = page && ![page.agents, page.channels, page.conversations, page.messages].some((list) => list?.length)
+  const lists = page && [page.agents, page.channels, page.conversations, page.messages]
+  const isEmpty = lists && !page.parent && !lists.some((list) => list?.length)
 
   return (
     <section aria-label="Agent Control" className="flex flex-col gap-4">
@@ -103,7 +116,13 @@ export function RelayControl() {
         </Text>
       )}
       {page?.agents && (
-        <RelayParticipants page={page} owner={owner} nameOf={nameOf} onSent={() => show({ view: 'conversations' })} />
+        <RelayParticipants
+          page={page}
+          owner={owner}
+          nameOf={nameOf}
+          onSent={() => show({ view: 'conversations' })}
+          onOpenThread={setThread}
+        />
       )}
       {page?.channels && (
         <div className="-mx-2">
@@ -126,7 +145,7 @@ export function RelayControl() {
               density="panel"
               title={<span className="text-ui-md">{name || participants.map(nameOf).join(', ')}</span>}
               description={last_message?.text}
-              trailing={<Text size="sm">{message_count} messages</Text>}
+              trailing={<Text size="sm">{counted(message_count, 'message')}</Text>}
               onClick={() => show({ view: 'dm', target: id })}
             />
           </div>
@@ -172,6 +191,20 @@ export function RelayControl() {
       <Text as="p" size="sm" tone="subtle">
         Viewing does not mark messages as read. Use Threads to continue or stop a coding agent.
       </Text>
+      {thread && viewerId !== null && (
+        <PanelCover>
+          <LocalThreadView
+            key={thread.id}
+            data={cache}
+            {...call}
+            viewerId={viewerId}
+            thread={thread}
+            cameFrom="Control"
+            onBack={closeThread}
+            onOpenLink={openLink}
+          />
+        </PanelCover>
+      )}
     </section>
   )
 }

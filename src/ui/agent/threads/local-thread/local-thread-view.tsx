@@ -23,13 +23,18 @@ import { createSavedReleaseStore } from './saved-release.ts'
 import { TaskResults } from './task-results.tsx'
 import { RenameDialog, RequestDialog } from './thread-dialogs.tsx'
 
+/** What is known of a thread before it opens. */
+export type LocalThreadRow = Pick<LocalThread, 'id' | 'title' | 'provider' | 'device_name'>
+
 export interface LocalThreadViewProps {
   data: WorkspaceCache
   organizationId: string
   agentId: string
   viewerId: string
   /** The row that was opened. */
-  thread: LocalThread
+  thread: LocalThreadRow
+  /** Where the way back leads. */
+  cameFrom?: string
   onBack: () => void
   onOpenLink: (url: string) => void
 }
@@ -72,7 +77,7 @@ export function LocalThreadView({ data, organizationId, agentId, viewerId, threa
     )
   return (
     <section aria-label={thread.title} className="flex min-h-0 flex-1 flex-col">
-      <Head thread={thread} title={thread.title} onBack={props.onBack} />
+      <Head thread={thread} title={thread.title} cameFrom={props.cameFrom} onBack={props.onBack} />
       {error === null ? <Opening /> : <Callout tone="danger" description={error} className="m-3 w-auto" />}
     </section>
   )
@@ -87,15 +92,16 @@ const Opening = () => (
 interface HeadProps {
   thread: Pick<LocalThread, 'provider' | 'device_name'>
   title: string
+  cameFrom?: string | undefined
   isLoading?: boolean
   onRefresh?: () => void
   onBack: () => void
 }
 
-const Head = ({ thread, title, isLoading = true, onRefresh, onBack }: HeadProps) => (
+const Head = ({ thread, title, cameFrom = 'threads', isLoading = true, onRefresh, onBack }: HeadProps) => (
   <div className="flex shrink-0 items-center gap-2 px-3 pt-1 pb-2">
     <div className="min-w-0 flex-1">
-      <PanelBackHeader label="threads" title={title} detail={thread.device_name} autoFocus onBack={onBack} />
+      <PanelBackHeader label={cameFrom} title={title} detail={thread.device_name} autoFocus onBack={onBack} />
     </div>
     <HarnessIcon provider={thread.provider} />
     <IconButton icon={RefreshCw} label="Refresh local thread" size="compact" disabled={isLoading} onClick={onRefresh} />
@@ -104,14 +110,14 @@ const Head = ({ thread, title, isLoading = true, onRefresh, onBack }: HeadProps)
 
 const longestText = 131_072
 
-interface OpenLocalThreadProps extends Pick<LocalThreadViewProps, 'onBack' | 'onOpenLink'> {
+interface OpenLocalThreadProps extends Pick<LocalThreadViewProps, 'cameFrom' | 'onBack' | 'onOpenLink'> {
   controller: LocalThreadController
   client: React.ComponentProps<typeof TaskResults>['api']
-  row: LocalThread
+  row: LocalThreadRow
   owner: RelayOwner
 }
 
-function OpenLocalThread({ controller, client, row, owner, onBack, onOpenLink }: OpenLocalThreadProps) {
+function OpenLocalThread({ controller, client, row, owner, cameFrom, onBack, onOpenLink }: OpenLocalThreadProps) {
   const { api } = useWorkspace()
   const state = useSyncExternalStore(controller.subscribe, controller.getSnapshot)
   const { draft, error: draftError } = useSyncExternalStore(controller.draft.subscribe, controller.draft.getSnapshot)
@@ -145,7 +151,14 @@ function OpenLocalThread({ controller, client, row, owner, onBack, onOpenLink }:
         onBack()
       }}
     >
-      <Head thread={shown} title={title} isLoading={isLoading} onRefresh={controller.refresh} onBack={onBack} />
+      <Head
+        thread={shown}
+        title={title}
+        cameFrom={cameFrom}
+        isLoading={isLoading}
+        onRefresh={controller.refresh}
+        onBack={onBack}
+      />
       {thread && (
         <div className="flex shrink-0 items-center gap-1 border-b border-line-faint px-4 pb-2">
           {isRunning && <Badge tone="info">Running</Badge>}
