@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { type SlackSettings, slackSettings } from '#ui/state/api/channel-records.ts'
@@ -19,17 +19,25 @@ export const SlackSettingsView = () => (
   </ChannelFrame>
 )
 
+/** Long enough to be read. */
+const pinnedMs = 5000
+
 /** Tells of a success until the Slack app is another one. */
 function SlackWithNotice({ settings }: { settings: SlackSettings }) {
   const { version, connected } = settings.app
   const place = `${version} ${connected}`
   const [notice, setNotice] = useState<{ readonly message: string; readonly place: string } | null>(null)
   const notify = useCallback((message: string | null) => setNotice(message ? { message, place } : null), [place])
+  const [passed, setPassed] = useState<typeof notice>(null)
+  useEffect(() => {
+    const timer = setTimeout(() => setPassed(notice), pinnedMs)
+    return () => clearTimeout(timer)
+  }, [notice])
   return (
     <NotifyProvider value={notify}>
       {notice?.place === place && (
-        // Whoever pressed a button further down sees it too.
-        <div className="sticky top-0 z-10 rounded-lg bg-bg">
+        // At first, whoever pressed a button further down sees it too.
+        <div className={notice === passed ? undefined : 'sticky top-0 z-10 rounded-lg bg-bg'}>
           <Callout role="status" tone="success" description={notice.message} />
         </div>
       )}

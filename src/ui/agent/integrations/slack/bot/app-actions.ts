@@ -9,6 +9,8 @@ export interface AppActions {
   connect(credentials: { readonly bot_token: string; readonly signing_secret: string }): void
   disconnect(): void
   checkConnection(): void
+  /** Whether Slack was looked at since the last change, and has still not verified the events. */
+  readonly check: 'none' | 'running' | 'unverified'
   replace(): void
   cancelReplacing(): void
 }

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
-import { Callout } from '#ui/base/kit/callout.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { Check } from '#ui/base/kit/icons/registry.ts'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
@@ -10,6 +9,7 @@ import { usePanelAgent } from '../../../panel/use-panel-agent.ts'
 import { useSlackChange } from '../use-slack-change.ts'
 import type { AppActions } from './app-actions.ts'
 import { AppRows } from './app-rows.tsx'
+import { PinnedError } from './pinned-error.tsx'
 import { CredentialsStep, EventsStep, PrepareStep } from './step-contents.tsx'
 
 type StepState = 'done' | 'current' | 'next'
@@ -29,10 +29,12 @@ export function AppSteps({ settings, children }: { settings: SlackSettings; chil
   const { app } = settings
   const { pending, error, fieldErrors, clearErrors, run, refresh } = useSlackChange('Unable to update the Slack app.')
   const [isReplacing, setIsReplacing] = useState(false)
+  const [check, setCheck] = useState<AppActions['check']>('none')
   const [checkError, setCheckError] = useState<string | null>(null)
 
   const send = (body: object) => {
     setCheckError(null)
+    setCheck('none')
     void run(
       async () => checked(slackAnswer, await api.integrations.updateSlackApp({ ...call, body: { ...body } })).message,
       () => setIsReplacing(false),
@@ -44,11 +46,19 @@ export function AppSteps({ settings, children }: { settings: SlackSettings; chil
     prepare: () => send({ action: 'prepare' }),
     connect: (credentials) => send({ action: 'connect', expected_version: app.version, ...credentials }),
     disconnect: () => send({ action: 'disconnect', expected_version: app.version }),
+    check,
     checkConnection() {
       clearErrors()
+      setCheck('running')
       refresh().then(
-        () => setCheckError(null),
-        (failure: unknown) => setCheckError(errorText(failure, 'Unable to refresh the connection.')),
+        () => {
+          setCheckError(null)
+          setCheck('unverified')
+        },
+        (failure: unknown) => {
+          setCheckError(errorText(failure, 'Unable to refresh the connection.'))
+          setCheck('none')
+        },
       )
     },
     replace: () => setIsReplacing(true),
@@ -76,7 +86,7 @@ export function AppSteps({ settings, children }: { settings: SlackSettings; chil
       )}
       {children}
       {!isReplacing && <AppRows settings={settings} actions={actions} />}
-      {shownError && <Callout tone="danger" description={shownError} />}
+      <PinnedError error={shownError} />
     </>
   )
 }

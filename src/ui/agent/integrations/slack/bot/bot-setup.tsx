@@ -1,8 +1,8 @@
 import { Button } from '#ui/base/kit/button.tsx'
-import { Callout } from '#ui/base/kit/callout.tsx'
 import type { SlackSettings } from '#ui/state/api/channel-records.ts'
 import { usePanelHost } from '../../../panel/panel-host.ts'
 import { AppSteps } from './app-steps.tsx'
+import { PinnedError } from './pinned-error.tsx'
 import { PublishForm } from './publish-form.tsx'
 import { PublishedChannels } from './published-channels.tsx'
 import { ReplyPlaces } from './reply-places.tsx'
@@ -29,7 +29,7 @@ export function BotSetup({ settings }: { settings: SlackSettings }) {
             {repliesInChannels && <PublishForm {...shared} clearErrors={clearErrors} />}
           </>
         )}
-        {error && <Callout tone="danger" description={error} />}
+        <PinnedError error={error} />
         {settings.channels.length > 0 && <PublishedChannels {...shared} />}
       </AppSteps>
     </div>

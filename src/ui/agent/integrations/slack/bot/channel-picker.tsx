@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Combobox, ComboboxInput, ComboboxItem, ComboboxList, ComboboxPopup } from '#ui/base/kit/combobox.tsx'
@@ -38,7 +38,10 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
   useEffect(() => search.close, [search])
   const { channels, hasMore, loading, error } = useSyncExternalStore(search.subscribe, search.getSnapshot)
   const [text, setText] = useState(value ? `#${value.name}` : '')
+  /** What the channels are searched for, also while the field names the chosen one. */
+  const [typed, setTyped] = useState('')
   const [isOpen, setIsOpen] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
 
   const status = () => {
     if (loading) return channels.length > 0 ? 'Searching your workspace…' : 'Searching Slack channels…'
@@ -50,7 +53,15 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
       <Text as="p" role="alert" size="sm" tone="danger" className="text-pretty">
         {error}
       </Text>
-      <Button variant="outline" size="compact" disabled={disabled || loading} onClick={search.retry}>
+      <Button
+        variant="outline"
+        size="compact"
+        disabled={disabled || loading}
+        onClick={() => {
+          field.current?.focus()
+          search.retry()
+        }}
+      >
         Retry loading channels
       </Button>
     </div>
@@ -71,6 +82,7 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
             setText(next)
             if (reason !== 'input-change' && reason !== 'input-clear') return
             onChange(null)
+            setTyped(next)
             search.find(next)
           }}
           open={isOpen}
@@ -80,7 +92,7 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
           }}
           onValueChange={(channel) => channel && onChange(channel)}
         >
-          <ComboboxInput placeholder="Search Slack channels…" className="flex-1" />
+          <ComboboxInput ref={field} placeholder="Search Slack channels…" className="flex-1" />
           <ComboboxPopup matchAnchorWidth>
             <ComboboxList>
               {(channel: SlackChannel) => (
@@ -119,7 +131,10 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
           disabled={disabled || loading}
           onClick={() => {
             onChange(null)
+            setText(typed)
             search.refresh()
+            field.current?.focus()
+            setIsOpen(true)
           }}
         />
       </div>

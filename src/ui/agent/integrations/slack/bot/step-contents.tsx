@@ -138,7 +138,12 @@ export function EventsStep({ app, actions }: StepContentProps) {
       </Text>
       {app.event_url && <CopyField label="Request URL" value={app.event_url} />}
       <div className="flex flex-wrap gap-2">
-        <Button variant="primary" disabled={actions.isSaving} onClick={actions.checkConnection}>
+        <Button
+          variant="primary"
+          busy={actions.check === 'running'}
+          disabled={actions.isSaving}
+          onClick={actions.checkConnection}
+        >
           Check connection
         </Button>
         {eventsPage && (
@@ -152,6 +157,11 @@ export function EventsStep({ app, actions }: StepContentProps) {
           </Button>
         )}
       </div>
+      {actions.check === 'unverified' && (
+        <Text as="p" role="status" size="sm" tone="muted">
+          Slack has not verified the events yet.
+        </Text>
+      )}
       <SlackGuideImage guide="event-subscriptions" />
     </>
   )
