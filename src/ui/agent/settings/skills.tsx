@@ -19,8 +19,11 @@ export function SkillsSettings() {
   const value = useRow(inspector.skills, agent.id)?.value
   const state = useLoadState(inspector.skills)
   const { pending, error, run } = useAction()
-  const toggle = (name: string, enabled: boolean) =>
-    void run(() => inspector.updateSkill(name, enabled), 'Could not update skills.')
+  const toggle = async (name: string, enabled: boolean) => {
+    const isSaved = await run(() => inspector.updateSkill(name, enabled), 'Could not update skills.')
+    // Somebody else may have changed the skills, and the next try needs to know how.
+    if (!isSaved) void inspector.skills.utils.refetch()
+  }
   return (
     <section aria-label="Skills" className="flex flex-col gap-3">
       {error && <Callout tone="danger" description={error} />}
@@ -45,7 +48,7 @@ export function SkillsSettings() {
               key={skill.name}
               skill={skill}
               disabled={pending || !value.can_manage || !skill.can_configure}
-              onToggle={(enabled) => toggle(skill.name, enabled)}
+              onToggle={(enabled) => void toggle(skill.name, enabled)}
             />
           ))}
         </SettingsList>

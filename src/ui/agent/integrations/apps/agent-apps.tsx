@@ -47,6 +47,16 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
       await client.remove({ organizationId, connectionId: connection.id, signal })
       await refresh()
     })
+  const toggle = (connection: AppConnection, isOn: boolean) =>
+    run(connection.id, async (signal) => {
+      try {
+        await inspector.updateIntegration(connection.id, isOn, signal)
+      } catch (error) {
+        // Somebody else may have changed the account, and the next try needs to know how.
+        void inspector.integrations.utils.refetch()
+        throw error
+      }
+    })
   const openAccounts = (connection: AppConnection) =>
     run(connection.id, async () => {
       if (page?.accounts_path) await pageBridge.openWebPath?.(accountsPageUrl(page.accounts_path, connection))
@@ -71,6 +81,11 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
           Integrations are not available for this organization.
         </Text>
       )}
+      {page && page.connections.length > 0 && !page.can_manage && (
+        <Text as="p" tone="muted" className="px-2 text-pretty">
+          Only this agent’s managers can change which apps it uses.
+        </Text>
+      )}
       {page &&
         groupConnections(page.connections).map(({ title, connections }) => (
           <section key={title} aria-label={title}>
@@ -87,9 +102,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
                     isPrivateAgent={page.private_agent ?? false}
                     isBusy={busy.has(connection.id)}
                     canManage={page.can_manage ?? false}
-                    onToggle={(isOn) =>
-                      void run(connection.id, (signal) => inspector.updateIntegration(connection.id, isOn, signal))
-                    }
+                    onToggle={(isOn) => void toggle(connection, isOn)}
                     onTry={onTry}
                     manageAccount={
                       canManageConnection(connection) &&

@@ -8,6 +8,7 @@ import { Select } from '#ui/base/kit/select.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { MachineProfile } from '#ui/state/api/computer-records.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
+import { SaveFailure } from './save-failure.tsx'
 
 const managed = 'managed'
 
@@ -18,7 +19,8 @@ export interface MachineFormProps {
 }
 
 /** Whose machine the agent works on: one of the service, or of an account that the organization connected. */
-export function MachineForm({ state: { data, pending, error }, control, onSaved }: MachineFormProps) {
+export function MachineForm({ state, control, onSaved }: MachineFormProps) {
+  const { data, pending } = state
   const { api, call } = usePanelAgent()
   const [chosen, setChosen] = useState<string | null>(null)
   if (!data) return null
@@ -61,7 +63,7 @@ export function MachineForm({ state: { data, pending, error }, control, onSaved 
           onValueChange={setChosen}
         />
       </Field>
-      {error && <Callout tone="danger" description={error} />}
+      <SaveFailure state={state} control={control} />
       {isChanged && (
         <>
           <Callout

@@ -2,7 +2,6 @@ import { type FormEvent, useState } from 'react'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import type { RecordControl, RecordState } from '#ui/base/common/record-control.ts'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Callout } from '#ui/base/kit/callout.tsx'
 import { Checkbox } from '#ui/base/kit/checkbox.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
@@ -17,6 +16,7 @@ import {
   profileOptions,
   type RuntimeProfile,
 } from './runtime-choices.ts'
+import { SaveFailure } from './save-failure.tsx'
 
 export interface RuntimeFormProps {
   state: RecordState<RuntimeSettings>
@@ -25,7 +25,8 @@ export interface RuntimeFormProps {
 }
 
 /** What kind of computer the agent works on, and how large it is. */
-export function RuntimeForm({ state: { data, pending, error, fieldErrors }, control, onSaved }: RuntimeFormProps) {
+export function RuntimeForm({ state, control, onSaved }: RuntimeFormProps) {
+  const { data, pending, fieldErrors } = state
   const { api, call } = usePanelAgent()
   /** What the person has chosen and not saved. */
   const [chosen, setChosen] = useState<{ readonly profile?: RuntimeProfile; readonly memory?: number }>({})
@@ -120,7 +121,7 @@ export function RuntimeForm({ state: { data, pending, error, fieldErrors }, cont
           {macStatus(data.state)}
         </Text>
       )}
-      {error && !isExplained && <Callout tone="danger" description={error} />}
+      {!isExplained && <SaveFailure state={state} control={control} />}
       {isChanged && (
         <>
           <label className="flex cursor-pointer items-start gap-2 text-ui-md">

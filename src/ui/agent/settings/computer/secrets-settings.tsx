@@ -3,7 +3,6 @@ import { isBlank } from '#shared/checks.ts'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { useRecordControl } from '#ui/base/common/record-control.ts'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { SquareLock } from '#ui/base/kit/icons/registry.ts'
@@ -15,6 +14,7 @@ import type { EnvironmentSettings } from '#ui/state/api/computer-records.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
 import { LoadFailure } from '../load-failure.tsx'
 import { PermissionGate } from './permission-gate.tsx'
+import { SaveFailure } from './save-failure.tsx'
 
 /** The secrets that the agent's computer can read. */
 export function SecretsSettings() {
@@ -68,17 +68,7 @@ function EnvironmentVariables() {
         )
       }
     >
-      {error && !isExplained && (
-        <Callout
-          tone="danger"
-          description={error}
-          action={
-            <Button variant="outline" size="compact" disabled={loading} onClick={() => void control.load()}>
-              Refresh
-            </Button>
-          }
-        />
-      )}
+      {!isExplained && <SaveFailure state={{ error, loading }} control={control} />}
       {edited !== null && (
         <SecretForm
           key={edited}
