@@ -1,6 +1,6 @@
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
+import { useRow } from '#ui/state/cache/use-collection.ts'
 import { usePanelHost } from '../panel/panel-host.ts'
 import { type SetupRowInfo, SetupSectionList } from '../panel/setup-list.tsx'
 import type { SetupView } from '../panel/setup-views.ts'
@@ -59,16 +59,17 @@ function useSetupRows(): { readonly [View in SetupView]?: SetupRowInfo } {
   const repositories = useRow(inspector.repositories, agent.id)?.value
   const integrations = hasView('apps') ? inspector.integrations : null
   const apps = useRow(integrations, agent.id)?.value
-  const areAppsLoading = useLoadState(integrations) === 'loading'
+  // Null when the organization has none. As long as nobody knows, nothing is said of apps and channels.
+  const areAppsKnown = apps !== undefined
   return {
     profile: { state: agent.name },
     instructions: { state: settings && instructionsState(settings.instructions) },
     sharing: { state: sharingState(agent) },
     skills: { state: skills && skillsState(skills) },
-    apps: areAppsLoading ? {} : integrationsSetupSummary(apps),
+    apps: areAppsKnown ? integrationsSetupSummary(apps) : {},
     repositories: { state: repositories && repositoriesState(repositories.work_repositories.length) },
     secrets: { state: 'Environment variables' },
-    ...(areAppsLoading ? { slack: {}, email: {} } : channelRows(apps)),
+    ...(areAppsKnown ? channelRows(apps) : { slack: {}, email: {} }),
     runtime: { state: 'Environment and memory' },
     model: { state: 'Model, effort and plans' },
     ...(agent.local_agent_control_available && { relay: { state: 'Coding agent conversations' } }),

@@ -124,7 +124,7 @@ function ManagerSearch({ disabled, onAdd }: { disabled: boolean; onAdd: (member:
           )}
         </ComboboxList>
         {status() && (
-          <Text as="p" role="status" size="sm" tone={error ? 'danger' : 'muted'} className="px-2 py-1.5">
+          <Text as="p" role="status" size="sm" tone={error ? 'danger' : 'muted'} className="px-3 py-1.5">
             {status()}
           </Text>
         )}

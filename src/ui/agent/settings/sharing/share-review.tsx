@@ -6,10 +6,12 @@ import { Switch } from '#ui/base/kit/switch.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { KeptConnection } from '#ui/state/api/clients/agents.ts'
 import type { ReviewedAccount, SharingReview } from '#ui/state/api/sharing-records.ts'
+import { AppLogo } from '../../integrations/accounts/account-row.tsx'
+import { connectionPermission } from '../../integrations/accounts/texts.ts'
 
 function accountDetail(account: ReviewedAccount, isKept: boolean): string {
   if (account.keepable_on_share) {
-    return isKept ? `Team members could use your ${account.name} as you` : 'Stops when you share'
+    return isKept ? `Team members could ${connectionPermission(account.toolkit, account.name)}` : 'Stops when you share'
   }
   const reason = account.sharing_status === 'private' ? 'Only private agents can use it' : 'Team accounts only'
   return `Stops when you share · ${reason}`
@@ -78,6 +80,7 @@ export function ShareReviewPanel({
       <SettingsList as="ul" density="compact">
         {accounts.map((account) => (
           <div key={account.id} className="flex items-center gap-3">
+            <AppLogo toolkit={account.toolkit} />
             <div className="min-w-0 flex-1">
               <Text as="p" weight="medium" truncate title={account.name}>
                 {account.name}

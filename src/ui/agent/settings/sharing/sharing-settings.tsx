@@ -93,6 +93,11 @@ function Audience() {
           }}
         />
       </SettingsRow>
+      {!canManage && (
+        <Text as="p" size="sm" tone="muted">
+          Only this agent’s owner and managers can change who uses it.
+        </Text>
+      )}
       {change.error && (
         <Callout
           tone="danger"

@@ -20,7 +20,7 @@ export function formatTokens(tokens: number): string {
 
 export function formatShare(part: number, whole: number): string {
   const percent = whole === 0 ? 0 : (part / whole) * 100
-  return `${percent.toFixed(percent > 0 && percent < 10 ? 1 : 0)} %`
+  return `${percent.toFixed(percent > 0 && percent < 10 ? 1 : 0)}%`
 }
 
 /** Calendar dates have no time zone, so they are read and written in one. */
