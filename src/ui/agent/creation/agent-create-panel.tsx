@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useId, useSyncExternalStore } from 'react'
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useSyncExternalStore } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
@@ -127,10 +127,18 @@ interface CreateFormProps extends PartProps {
   organizationId: string
 }
 
+/** The button stands at the end of the form, and what came of it above. */
+const showNotice = (notice: Element | null) => notice?.scrollIntoView({ block: 'nearest' })
+
 function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps) {
   const { name, visibility, connectionGrants, operation, pending, error, fieldErrors } = state
   const canCreate = useShell(canCreateAgents)
   const isLocked = pending || operation !== null
+  const nameField = useRef<HTMLInputElement>(null)
+  const nameErrors = fieldErrors?.name
+  useEffect(() => {
+    if (nameErrors) nameField.current?.focus()
+  }, [nameErrors])
   return (
     <form
       onSubmit={(event: FormEvent) => {
@@ -139,7 +147,11 @@ function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps)
       }}
       className="flex flex-col gap-6"
     >
-      {error && !fieldErrors?.name && <Callout tone="danger" description={error} />}
+      {error && !nameErrors && (
+        <div ref={showNotice}>
+          <Callout tone="danger" description={error} />
+        </div>
+      )}
       {operation && !pending && (
         <Callout
           tone="warning"
@@ -148,8 +160,9 @@ function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps)
         />
       )}
       {!canCreate && <Callout description="New Orlets can’t be created in this workspace right now." />}
-      <Field label="Name" error={fieldErrors?.name?.join(' ')}>
+      <Field label="Name" error={nameErrors?.join(' ')}>
         <Input
+          ref={nameField}
           autoFocus
           dir="auto"
           placeholder="Research assistant"
