@@ -1,7 +1,7 @@
 import { listenForAttention } from './attention.ts'
 import { bodyOf, characterOf } from './drawing.ts'
-import { beatLength, subscribeToBeats, subscribeToFrames } from './frame-loop.ts'
 import { avatarGridSize, type PixelChoice } from './generate.ts'
+import { beatMs, subscribeToBeats, subscribeToFrames } from '../common/frame-loop.ts'
 import { isPageSeen, onAttentionChange, prefersReducedMotion } from '../common/page-attention.ts'
 import { paintPixelAvatar } from './paint.ts'
 import {
@@ -36,10 +36,6 @@ const longestStep = 0.08
 /** A resting character is drawn for three depths of a breath only, since it does so all day. */
 const breathStep = 0.025
 
-/** Every avatar paints its frame here, and takes it away at once. */
-const frame = new OffscreenCanvas(avatarGridSize, avatarGridSize)
-const frameContext = frame.getContext('2d', { willReadFrequently: true })
-
 const clampGaze = (value: number) => Math.min(1, Math.max(-1, value))
 
 export function startPixelAvatarAnimation(
@@ -49,6 +45,8 @@ export function startPixelAvatarAnimation(
   const record = characterOf(seed, choice)
   const body = bodyOf(record)
   const context = canvas.getContext('2d')
+  const frame = new OffscreenCanvas(avatarGridSize, avatarGridSize)
+  const frameContext = frame.getContext('2d', { willReadFrequently: true })
   if (!body || !frameContext || !context) return { playHoverJump() {}, destroy() {} }
 
   let motionClock = 0
@@ -61,6 +59,7 @@ export function startPixelAvatarAnimation(
   let unsubscribe: (() => void) | null = null
   let isResting = false
   let shownBreath = ''
+  let paintedFace = ''
 
   const isStill = () => !animated || prefersReducedMotion()
 
@@ -73,7 +72,9 @@ export function startPixelAvatarAnimation(
 
   function draw(pose: Pose) {
     if (!frameContext || !context || !body) return
-    paintPixelAvatar(frameContext, record, { ...pose, gazeX: gaze.x, gazeY: gaze.y, body })
+    const face = `${pose.mood} ${pose.blink} ${Math.round(2 * gaze.x)} ${Math.round(gaze.y)}`
+    if (face !== paintedFace) paintPixelAvatar(frameContext, record, { ...pose, gazeX: gaze.x, gazeY: gaze.y, body })
+    paintedFace = face
     const unit = canvas.width / avatarViewSize
     const fit = fitScale(pose)
     context.setTransform(unit, 0, 0, unit, 0, 0)
@@ -86,8 +87,6 @@ export function startPixelAvatarAnimation(
   }
 
   function step(time: number) {
-    // Chromium tells of no change that a frame has already seen by asking.
-    if (isStill()) return repaint()
     const seconds = lastTime === null ? 0 : Math.min(longestStep, (time - lastTime) / 1000)
     lastTime = time
     motionClock += seconds
@@ -111,8 +110,7 @@ export function startPixelAvatarAnimation(
   }
 
   function breathe() {
-    if (isStill()) return repaint()
-    motionClock += beatLength
+    motionClock += beatMs / 1000
     const pose = currentPose()
     const breath = `${Math.round(pose.squash / breathStep)} ${pose.blink}`
     if (breath !== shownBreath) draw(pose)

@@ -5,12 +5,15 @@ import { pageBridge } from './page-bridge.ts'
 const attention = lazily(() => {
   const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)')
   const listeners = new Set<() => void>()
-  const state = { reducedMotion, listeners, isWindowVisible: true }
+  const state = { listeners, isWindowVisible: true, isMotionReduced: reducedMotion.matches }
   const tell = () => {
     for (const listener of [...listeners]) listener()
   }
   document.addEventListener('visibilitychange', tell)
-  reducedMotion.addEventListener('change', tell)
+  reducedMotion.addEventListener('change', ({ matches }) => {
+    state.isMotionReduced = matches
+    tell()
+  })
   pageBridge.onWindowVisibility?.((isVisible) => {
     state.isWindowVisible = isVisible
     tell()
@@ -18,7 +21,8 @@ const attention = lazily(() => {
   return state
 })
 
-export const prefersReducedMotion = () => attention().reducedMotion.matches
+/** Kept, and not asked for: Chromium tells of no change that somebody has already seen by asking. */
+export const prefersReducedMotion = () => attention().isMotionReduced
 export const isPageSeen = () => attention().isWindowVisible && document.visibilityState !== 'hidden'
 
 /** Also when the wish for reduced motion changes. */

@@ -13,7 +13,7 @@ function run(time: number) {
   for (const frame of [...frames]) if (frames.has(frame)) frame(time)
 }
 
-/** One loop for every avatar. It stands still while nobody subscribes. */
+/** One loop for all that moves by script. It stands still while nobody subscribes. */
 export function subscribeToFrames(frame: Frame): () => void {
   frames.add(frame)
   if (frames.size === 1) request = requestAnimationFrame(run)
@@ -24,18 +24,21 @@ export function subscribeToFrames(frame: Frame): () => void {
   }
 }
 
-/** In seconds. Short enough to see every blink. */
-export const beatLength = 0.12
+/** Short enough to see every blink, and long enough for a working mark to take a second for its eight steps. */
+export const beatMs = 125
 
 const beats = new Set<() => void>()
 let timer: ReturnType<typeof setInterval> | undefined
 
-/** For those who only breathe: a few calls a second, without keeping the display's frames going. */
+/**
+ * For what changes a few times a second, all day long, without keeping the display's frames going. Whatever changes on a
+ * beat shares one frame.
+ */
 export function subscribeToBeats(beat: () => void): () => void {
   beats.add(beat)
   timer ??= setInterval(() => {
     for (const call of [...beats]) if (beats.has(call)) call()
-  }, beatLength * 1000)
+  }, beatMs)
   return () => {
     if (!beats.delete(beat) || beats.size > 0) return
     clearInterval(timer)

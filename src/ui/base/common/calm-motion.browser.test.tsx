@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { render } from '../kit/testing/render.tsx'
+import { Text } from '../kit/text.tsx'
+import { calmMotion } from './calm-motion.ts'
+import { DotGridSpinner } from './dot-grid-spinner.tsx'
+
+let end: () => void
+beforeEach(() => {
+  end = calmMotion()
+})
+afterEach(() => end())
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+const [film, sheen] = ['tui-film', 'tui-sheen'].map(
+  (name) => () =>
+    document.getAnimations().find((animation) => animation instanceof CSSAnimation && animation.animationName === name),
+)
+
+/** How far it gets in a while, in ms. */
+async function progress(animation: Animation) {
+  const before = Number(animation.currentTime)
+  const start = performance.now()
+  await wait(1000)
+  return (1000 * (Number(animation.currentTime) - before)) / (performance.now() - start)
+}
+
+test('the working mark and the sheen keep their pace in steps, and stand still where nobody sees them', async () => {
+  const { container, rerender } = render(
+    <div style={{ height: 200, overflow: 'auto' }}>
+      <DotGridSpinner />
+      <Text sheen className="text-ui-compact text-fg-muted">
+        Working…
+      </Text>
+      <div style={{ height: 3000 }} />
+    </div>,
+  )
+  for (const find of [film!, sheen!]) {
+    await expect.poll(() => find()?.playState).toBe('paused')
+    const pace = await progress(find()!)
+    expect(pace).toBeGreaterThan(700)
+    expect(pace).toBeLessThan(1300)
+  }
+  container.firstElementChild!.scrollTo(0, 2500)
+  await wait(300)
+  expect(await progress(film!()!)).toBe(0)
+  expect(await progress(sheen!()!)).toBe(0)
+  container.firstElementChild!.scrollTo(0, 0)
+  await expect.poll(() => progress(film!()!)).toBeGreaterThan(0)
+
+  const gone = film!()!
+  rerender(null)
+  expect(await progress(gone)).toBe(0)
+  expect(gone.playState).toBe('idle')
+})
