@@ -100,9 +100,11 @@ export const classMergeConfig = {
       'bg-grain': ['bg-grain'],
       duration: [{ duration: ['hover', 'move', 'pane'] }],
       'text-trim': ['text-trim'],
+      // Not a colour: it stands beside one.
+      'text-sheen': ['text-sheen'],
     },
   },
 }
 
 /** Joins class lists; of two classes that set the same property the later one stays. */
-export const mergeClassNames = extendTailwindMerge<'bg-grain' | 'text-trim'>(classMergeConfig)
+export const mergeClassNames = extendTailwindMerge<'bg-grain' | 'text-trim' | 'text-sheen'>(classMergeConfig)
