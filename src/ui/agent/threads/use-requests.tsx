@@ -10,6 +10,7 @@ import {
 } from 'react'
 import type { QueryClient } from '@tanstack/query-core'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { afterFirstFrame } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { InteractionCardSlot, renderPastRequest, type RequestHost } from '#ui/conversation/requests/request-slot.tsx'
 import { authorizeConnection } from '#ui/conversation/requests/store/authorize-connection.ts'
@@ -64,12 +65,14 @@ export function useConversationRequests(
 
   useEffect(() => {
     if (openStore) return
-    loadOpenStore().then(
-      (loaded) => setOpenStore(() => loaded),
-      (error: unknown) => {
-        console.error('Requests cannot be answered', error)
-        failed.set(true)
-      },
+    afterFirstFrame(() =>
+      loadOpenStore().then(
+        (loaded) => setOpenStore(() => loaded),
+        (error: unknown) => {
+          console.error('Requests cannot be answered', error)
+          failed.set(true)
+        },
+      ),
     )
   }, [openStore, failed])
 

@@ -45,6 +45,12 @@ export async function loadLateCode(): Promise<void> {
   await loadWaiting()
 }
 
+/** For code that is needed soon, but that the first frame must not wait for. */
+export function afterFirstFrame(load: () => void): void {
+  if (hasBegun) load()
+  else requestAnimationFrame(() => setTimeout(load))
+}
+
 export interface LateCodeOptions {
   /** Not even an idle page loads it: few people open it on a day, and what is loaded takes room until the end. */
   isRare?: boolean
@@ -89,9 +95,7 @@ export function lateCode<Code extends object>(
           console.error('A part of Quillmar did not load', error)
           if (!isOptional) setFailure({ error })
         })
-      // The first frame must not wait for it.
-      if (hasBegun) void need()
-      else requestAnimationFrame(() => setTimeout(() => void need()))
+      afterFirstFrame(() => void need())
     }, [isNeeded, code])
     // The notice that takes the view's place offers another try.
     if (failure) throw failure.error
