@@ -57,6 +57,8 @@ function windowSwitches(options: ChromiumOptions): string[] {
     // Only our own site loads here. Both together let its page take over the blank page's process.
     '--disable-site-isolation-trials',
     '--renderer-process-limit=1',
+    // On Linux the browser runs it without a sandbox anyway, so that a process of its own would only take memory.
+    '--enable-features=NetworkServiceInProcess2',
     ...options.extraSwitches,
   ]
 }
