@@ -18,7 +18,7 @@ const core = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'core', 'core.mjs
 
 export const application = (dataFolder: string, origin: string): Program => ({
   path: process.execPath,
-  args: ['--enable-source-maps', core, `--device-app-data=${dataFolder}`],
+  args: [core, `--device-app-data=${dataFolder}`],
   env: { QUILLMAR_DESKTOP_ORIGIN: origin },
   isThere: "'quillmar' in globalThis",
 })
