@@ -1,9 +1,10 @@
 import { type ReactNode, type Ref, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { focusOutlineInside } from '#ui/base/kit/core/states.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
-import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import type { FollowEnd } from './follow-end.ts'
+import { attachScrollBar } from './scroll-bar.ts'
 
 export interface MessageScrollerProps {
   label: string
@@ -15,37 +16,59 @@ export interface MessageScrollerProps {
   children: ReactNode
 }
 
-/** The scrolling column of a conversation. */
+/** The scrolling column of a conversation. Its bar is drawn by itself: the kit's measures and renders at each scroll. */
 export function MessageScroller({ label, followEnd, topFade, viewportRef, className, children }: MessageScrollerProps) {
   const column = useRef<HTMLDivElement>(null)
+  const bar = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    const content = column.current
-    const container = content?.closest<HTMLElement>('[data-slot=scroll-area-viewport]')
-    return content && container ? followEnd.attach(container, content) : undefined
+    const container = column.current?.closest<HTMLElement>('[data-slot=scroll-area-viewport]')
+    if (!container || !column.current || !bar.current) return undefined
+    const endFollowing = followEnd.attach(container, column.current)
+    const endBar = attachScrollBar(container, bar.current)
+    return () => {
+      endFollowing()
+      endBar()
+    }
   }, [followEnd])
   return (
-    <ScrollArea
-      autoHide
-      timing="standard"
-      // Each report of hidden content makes React search all rows for who reads it. Of that below, nobody does.
-      overflowEdgeThreshold={{ yEnd: Infinity }}
+    <div
       data-top-fade={topFade || undefined}
-      className="agent-transcript-scroller peer/scroller size-full"
-      viewportProps={{
-        ref: viewportRef,
-        role: 'region',
-        'aria-label': label,
-        tabIndex: 0,
-        // What the keyboard reaches comes to stand clear of the fades and the working line.
-        style: { scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem` },
-      }}
-      // Nothing that is too wide can move the view aside.
-      contentClassName="min-h-full flex flex-col overflow-clip"
+      className="agent-transcript-scroller peer/scroller relative flex size-full min-h-0 min-w-0 flex-col overflow-hidden"
     >
-      <div ref={column} className={mergeClassNames('flex grow flex-col justify-end will-change-transform', className)}>
-        {children}
+      <div
+        data-slot="scroll-area-viewport"
+        ref={viewportRef}
+        role="region"
+        aria-label={label}
+        tabIndex={0}
+        // What the keyboard reaches comes to stand clear of the fades and the working line.
+        style={{ scrollPaddingBlock: `${topFade ? '5rem' : '1rem'} 4rem` }}
+        className={mergeClassNames(
+          'min-h-0 flex-auto [scrollbar-width:none] overflow-x-hidden overflow-y-scroll overscroll-contain',
+          focusOutlineInside,
+        )}
+      >
+        {/* Nothing that is too wide can move the view aside. */}
+        <div role="presentation" className="flex min-h-full flex-col overflow-clip">
+          <div
+            ref={column}
+            className={mergeClassNames('flex grow flex-col justify-end will-change-transform', className)}
+          >
+            {children}
+          </div>
+        </div>
       </div>
-    </ScrollArea>
+      <div
+        ref={bar}
+        data-slot="scroll-area-scrollbar"
+        className="invisible absolute inset-y-0 end-0 z-10 w-2 touch-none p-0.5 opacity-0 transition-opacity duration-150 ease-standard select-none motion-reduce:transition-none data-needed:visible data-shown:opacity-100"
+      >
+        <div
+          data-slot="scroll-area-thumb"
+          className="rounded-full bg-line-strong transition-colors duration-hover ease-ui-out hover:bg-fg-subtle active:bg-fg-subtle motion-reduce:transition-none"
+        />
+      </div>
+    </div>
   )
 }
 
