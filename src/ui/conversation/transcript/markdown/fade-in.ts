@@ -1,6 +1,8 @@
 const fadeMs = 150
 /** As many as the style sheet has colours for. */
 const levels = 4
+/** More than a step of growing text takes: its next words come first then, and draw for all. */
+const redrawMs = 60
 
 /** Text that came to stand at the end at the same time. */
 interface Arrival {
@@ -71,16 +73,18 @@ export function createFadeIn(element: Element): FadeIn {
     const now = performance.now()
     arrivals = arrivals.filter(({ at }) => now - at < fadeMs)
     if (arrivals.length === 0) return
+    const lengths = Array.from({ length: levels }, () => 0)
+    for (const { length, at } of arrivals) lengths[Math.floor(((now - at) / fadeMs) * levels)]! += length
     const takeFromEnd = createEndReader(element)
-    for (const { length, at } of arrivals.toReversed()) {
-      const highlight = levelsOfFade()[Math.floor(((now - at) / fadeMs) * levels)]!
+    // The newest words stand last. Each range has its price, so those of one level share it.
+    for (const [level, length] of lengths.entries()) {
+      const highlight = levelsOfFade()[level]!
       for (const range of takeFromEnd(length)) {
         highlight.add(range)
         shown.push({ highlight, range })
       }
     }
-    // While the text grows, its next words come first and draw for all.
-    timer = setTimeout(draw, fadeMs / levels)
+    timer = setTimeout(draw, redrawMs)
   }
   return {
     update() {
