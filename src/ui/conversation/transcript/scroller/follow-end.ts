@@ -43,13 +43,28 @@ export function isUpwardKey(event: KeyboardEvent): boolean {
   return upwardKeys.has(event.key) && !event.defaultPrevented && !isForField(event)
 }
 
-/** Slows down towards the end, in whole pixels: between them, letters are blurred. */
-function risingFrom(distance: number): Keyframe[] {
-  const frames: Keyframe[] = []
-  for (let y = distance; y > 0; y = Math.floor(y / 2)) {
-    frames.push({ transform: `translateY(${y}px)`, easing: `steps(${y - Math.floor(y / 2)})` })
+const riseStepMs = 8
+
+/**
+ * Slows down towards the end, in whole pixels: between them, letters are blurred. Held between its steps, the view costs
+ * the frames that come then nothing.
+ */
+function risingFrom(distance: number): [Keyframe[], KeyframeAnimationOptions] {
+  const steps = Math.ceil((glideMs * Math.log(2 * distance)) / riseStepMs)
+  const holds: { height: number; until: number }[] = []
+  for (let step = 0; step < steps; step++) {
+    const height = Math.round(distance * Math.exp((-step * riseStepMs) / glideMs))
+    if (holds.at(-1)?.height === height) holds.at(-1)!.until = step + 1
+    else holds.push({ height, until: step + 1 })
   }
-  return [...frames, { transform: 'none' }]
+  const stops = holds.map(({ height, until }, index) => {
+    const times = [holds[index - 1]?.until ?? 0, until].map((time) => `${((100 * time) / steps).toFixed(2)}%`)
+    return `${1 - height / distance} ${times.join(' ')}`
+  })
+  return [
+    [{ transform: `translateY(${distance}px)` }, { transform: 'translateY(0)' }],
+    { duration: steps * riseStepMs, easing: stops.length > 1 ? `linear(${stops.join(', ')})` : 'step-end' },
+  ]
 }
 
 export function createFollowEnd(): FollowEnd {
@@ -120,7 +135,7 @@ export function createFollowEnd(): FollowEnd {
       rise?.animation.cancel()
       rise = null
       if (from < 1 || from > container.clientHeight) return
-      const animation = column.animate(risingFrom(from), { duration: glideMs * Math.log(2 * from) })
+      const animation = column.animate(...risingFrom(from))
       // Told when it began, the browser needs no further frame to find out.
       animation.startTime = document.timeline.currentTime
       rise = { from, animation }
