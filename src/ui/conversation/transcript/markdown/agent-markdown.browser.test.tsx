@@ -119,6 +119,7 @@ test('what is shown without the parser looks as if it had read it', async () => 
     See https://tern.example or a_b_c, ~x~ &amp; \\*
     Größe **größer** am größten
     x **1.** y **z !** w
+    Two  spaces.  After **each**  sentence, and \`a  b\`
     A — “quoted” … **end**.`
   const lines = texts.trim().split(/\n\s*/)
   const html = async (streaming: boolean) => {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-const plain = /[^*_`~[\]<>\\#&@|$\s]| (?! )/u
+const plain = /[^*_`~[\]<>\\#&@|$\s]| /u
 const strong = /\*\*[\p{L}\d]+(?: [\p{L}\d]+)*\*\*/u
 const code = /`[^\s`](?:[^\n`]*[^\s`])?`/u
 const word = /[\p{L}\d]/u
