@@ -68,6 +68,11 @@ test.each<[name: string, markdown: string, outline: string]>([
   ['an anchor with an impossible id', '{==a==}{>>#a.b<<}', '[paragraph: {==a==}{>>#a.b<<}]'],
   ['an author that is none', '{++a++}{>>@<b><<}', '[paragraph: [insert by Someone: a]{>>@<b><<}]'],
   ['marks in code', '`{++a++}` b\n\n```\n{++a++}\n\n# b\n```', '[paragraph: {++a++} b][code: {++a++}⏎⏎# b]'],
+  [
+    'tabs in code and in text',
+    '```\nif a:\n\tb\n```\n\nc\td {++e\tf++}',
+    '[code: if a:⏎\tb][paragraph: c\td [insert by Someone: e\tf]]',
+  ],
   ['a suggestion in a link', '[a {++b++}](https://a.example)', '[paragraph: [link: a [insert by Someone: b]]]'],
   [
     'lists with suggestions',

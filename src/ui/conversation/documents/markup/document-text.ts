@@ -6,6 +6,7 @@ import {
   $createLineBreakNode,
   $createParagraphNode,
   $createTextNode,
+  $generateNodesFromRawText,
   $getNodeByKey,
   $getRoot,
   $isElementNode,
@@ -113,7 +114,8 @@ function createReading(markdown: string) {
   } {
     const hasTokens = text.includes('\uFDD0') || text.includes(heldLineBreak)
     const nodes = $generateNodesFromMarkdownString(text, markdownTransformers)
-    for (const node of nodes) if ($isCodeNode(node)) node.splice(0, 1, $linesOf(node.getTextContent()))
+    for (const node of nodes)
+      if ($isCodeNode(node)) node.splice(0, node.getChildrenSize(), $generateNodesFromRawText(node.getTextContent()))
     if (hasTokens) for (const node of nodes) if ($isElementNode(node)) $placeConstructs(node, scanned, ids)
     if (hasTokens && !isCurrent(text, scanned)) return { nodes, stretch: null }
     const source = hasTokens ? withoutTokens(text, scanned.tokens) : text
