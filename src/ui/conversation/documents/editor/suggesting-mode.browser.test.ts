@@ -113,3 +113,24 @@ test.each([1, 2, 3, 4])('whatever is suggested, refusing it all gives the old te
   await Promise.resolve()
   expect(treeOf(surface), done.join()).toEqual(before)
 })
+
+test('an input method writes nothing of its own where only the end of a block is selected', async () => {
+  const surface = await suggestIn('one\n\ntwo')
+  const before = treeOf(surface)
+  const [one, two] = surface.editor.read(() => $getRoot().getAllTextNodes()) as [TextNode, TextNode]
+  select(surface, [two, 0], [one, 3])
+  await compose('か')
+  expect(surface.state.getSnapshot().suggestions).toMatchObject([{ kind: 'insert', inserted: 'か' }])
+  surface.settle(false)
+  await Promise.resolve()
+  expect(treeOf(surface)).toEqual(before)
+})
+
+test('letters taken away one by one are one suggestion, also when the text is read again', async () => {
+  const surface = await suggestIn('First we **sail**.')
+  await userEvent.keyboard(
+    '{Control>}{End}{/Control}{Backspace}{Backspace}{Backspace}{Backspace}{Backspace}{Backspace}',
+  )
+  expect(surface.state.getSnapshot().suggestions).toMatchObject([{ kind: 'delete', deleted: ' sail.' }])
+  expect(surface.text.write()).toBe('First we{-- **sail**.--}{>>@Ada Holm<<}')
+})

@@ -1,11 +1,8 @@
-import { $isCodeNode } from '@lexical/code-core'
 import {
   $addUpdateTag,
-  $createTextNode,
   $getNodeByKey,
   $getSelection,
   $isElementNode,
-  $isLineBreakNode,
   $isRangeSelection,
   $isTextNode,
   $setSelection,
@@ -32,164 +29,14 @@ import {
   KEY_BACKSPACE_COMMAND,
   type LexicalCommand,
   type LexicalEditor,
-  type LexicalNode,
   mergeRegister,
   OUTDENT_CONTENT_COMMAND,
   PASTE_COMMAND,
-  type RangeSelection,
   REMOVE_TEXT_COMMAND,
-  type TextNode,
 } from 'lexical'
-import {
-  $createSuggestionNode,
-  $isSuggestionNode,
-  cleanAuthor,
-  newSuggestionId,
-  type SuggestionNode,
-} from '../markup/suggestion-node.ts'
-import { $suggestionAround } from '../markup/suggestions.ts'
+import { cleanAuthor } from '../markup/suggestion-node.ts'
 import { $placeComposition, compositionMark } from './composition-place.ts'
-
-type Granularity = 'character' | 'word' | 'lineboundary'
-
-const $isInCode = (node: LexicalNode | null): boolean =>
-  node !== null && ($isCodeNode(node) || $isInCode(node.getParent()))
-
-const $isDeleted = (node: LexicalNode): boolean => {
-  for (let around = $suggestionAround(node); around; around = $suggestionAround(around.getParent()))
-    if (around.getKind() === 'delete') return true
-  return false
-}
-
-const isOwn = (node: SuggestionNode, author: string, kind: 'insert' | 'delete'): boolean =>
-  node.getKind() === kind && cleanAuthor(node.getAuthor()) === author
-
-/** Puts a new insertion where the caret is. */
-function $place(selection: RangeSelection, text: TextNode, author: string): void {
-  const { anchor } = selection
-  const node = anchor.getNode()
-  const around = $suggestionAround(node)
-  if (around && isOwn(around, author, 'insert')) {
-    // At its edge the toolkit would write outside.
-    if ($isTextNode(node)) {
-      const [before, after] = anchor.offset === 0 ? [null, node] : node.splitText(anchor.offset)
-      if (before) before.insertAfter(text)
-      else after!.insertBefore(text)
-    } else if ($isElementNode(node)) node.splice(anchor.offset, 0, [text])
-    return
-  }
-  const insertion = $createSuggestionNode(
-    'insert',
-    around && isOwn(around, author, 'delete') ? around.getSuggestionId() : newSuggestionId(),
-    author,
-  )
-  insertion.append(text)
-  if (around) {
-    const isAtStart = anchor.offset === 0 && node.is($isTextNode(node) ? around.getFirstDescendant() : around)
-    if (isAtStart && !isOwn(around, author, 'delete')) around.insertBefore(insertion)
-    else around.insertAfter(insertion)
-  } else if ($isTextNode(node)) {
-    if (anchor.offset === 0) node.insertBefore(insertion)
-    else node.splitText(anchor.offset)[0]!.insertAfter(insertion)
-  } else if ($isElementNode(node)) node.splice(anchor.offset, 0, [insertion])
-
-  const previous = insertion.getPreviousSibling()
-  const target = $isSuggestionNode(previous) && isOwn(previous, author, 'insert') ? previous : insertion
-  if (target !== insertion) {
-    target.append(...insertion.getChildren())
-    insertion.remove()
-  }
-  const next = target.getNextSibling()
-  if ($isSuggestionNode(next) && isOwn(next, author, 'insert')) {
-    target.append(...next.getChildren())
-    next.remove()
-  }
-}
-
-function $suggestText(written: string, author: string): void {
-  const content = written.replaceAll(/\s*[\n\r]\s*/g, ' ')
-  let selection = $getSelection()
-  if (!$isRangeSelection(selection) || content === '') return
-  if (!selection.isCollapsed()) $suggestDeletion(selection, author, false)
-  selection = $getSelection()
-  if (!$isRangeSelection(selection) || $isInCode(selection.anchor.getNode())) return
-  const text = $createTextNode(content).setFormat(selection.format)
-  $place(selection, text, author)
-  text.selectEnd()
-}
-
-/** Strikes the selected text. What the person has added goes at once. */
-function $suggestDeletion(selection: RangeSelection, author: string, isBackward: boolean): void {
-  const id = newSuggestionId()
-  const pieces = selection.extract().filter((node) => $isTextNode(node) || $isLineBreakNode(node))
-  const deletions: SuggestionNode[] = []
-  const ownText: LexicalNode[] = []
-  for (const piece of pieces) {
-    if ($isInCode(piece)) continue
-    const around = $suggestionAround(piece)
-    if ($isDeleted(piece)) {
-      if (around) deletions.push(around)
-    } else if (around && isOwn(around, author, 'insert')) ownText.push(piece)
-    else {
-      const previous = piece.getPreviousSibling()
-      let deletion = $isSuggestionNode(previous) && previous.getSuggestionId() === id ? previous : null
-      if (!deletion) {
-        deletion = $createSuggestionNode('delete', id, author)
-        piece.insertBefore(deletion)
-      }
-      deletion.append(piece)
-      deletions.push(deletion)
-    }
-  }
-  const edge = isBackward ? deletions[0] : deletions.at(-1)
-  if (isBackward) edge?.selectStart()
-  else edge?.selectEnd()
-  if (!edge) {
-    // The caret follows the text that goes.
-    const place = isBackward ? ownText[0] : ownText.at(-1)
-    if ($isTextNode(place)) place.select(isBackward ? 0 : undefined, isBackward ? 0 : undefined)
-  }
-  for (const piece of ownText) piece.remove()
-}
-
-/** Whether something is selected that is not struck yet. */
-function $takesText(selection: RangeSelection): boolean {
-  if (selection.isCollapsed()) return false
-  const [start, end] = selection.isBackward()
-    ? [selection.focus, selection.anchor]
-    : [selection.anchor, selection.focus]
-  return selection.getNodes().some((node) => {
-    if ($isLineBreakNode(node)) return !$isDeleted(node)
-    if (!$isTextNode(node) || $isDeleted(node)) return false
-    const from = start.key === node.getKey() ? start.offset : 0
-    const to = end.key === node.getKey() ? end.offset : node.getTextContentSize()
-    return to > from
-  })
-}
-
-const $blockOf = (node: LexicalNode): LexicalNode | null => {
-  for (let each: LexicalNode | null = node; each; each = each.getParent())
-    if ($isElementNode(each) && !each.isInline()) return each
-  return null
-}
-
-const maxSteps = 200
-
-function $suggestDeletionFrom(isBackward: boolean, granularity: Granularity, author: string): void {
-  const selection = $getSelection()
-  if (!$isRangeSelection(selection)) return
-  if (!selection.isCollapsed()) return $suggestDeletion(selection, author, isBackward)
-  const caret = selection.clone()
-  const block = $blockOf(caret.anchor.getNode())
-  for (let step = 0; step < maxSteps; step++) {
-    const { key, offset } = selection.focus
-    selection.modify('extend', isBackward, granularity)
-    const hasMoved = selection.focus.key !== key || selection.focus.offset !== offset
-    if (!hasMoved || !$blockOf(selection.focus.getNode())?.is(block)) break
-    if ($takesText(selection)) return $suggestDeletion(selection, author, isBackward)
-  }
-  $setSelection(caret)
-}
+import { $blockOf, $suggestDeletion, $suggestDeletionFrom, $suggestText, type Granularity } from './suggest-changes.ts'
 
 const deletions: Readonly<Record<string, readonly [isBackward: boolean, granularity: Granularity]>> = {
   deleteContent: [true, 'character'],
@@ -233,6 +80,7 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
   const on = <T>(command: LexicalCommand<T>, handle: (payload: T) => boolean) =>
     editor.registerCommand(command, handle, COMMAND_PRIORITY_CRITICAL)
   const remove = (granularity: Granularity) => (isBackward: boolean) => {
+    $dropLostComposition()
     $suggestDeletionFrom(isBackward, granularity, author)
     return true
   }
@@ -241,6 +89,7 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
     // What an input method composes cannot be refused. It is made a suggestion when it is done.
     if (event.inputType === 'insertCompositionText' || event.isComposing) return false
     event.preventDefault()
+    $dropLostComposition()
     const selection = $getSelection()
     const [range] = event.getTargetRanges()
     if (event.inputType === 'insertReplacementText' && range && $isRangeSelection(selection))
@@ -253,12 +102,19 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
 
   /** What an input method composes goes into the text as it is, and becomes a suggestion when it is done. */
   function $startComposition(): void {
-    // The browser may have begun anew without an end.
-    if (beforeComposition) $takeBackComposition()
+    $dropLostComposition()
     const selection = $getSelection()
     if ($isRangeSelection(selection) && !selection.isCollapsed()) $suggestDeletion(selection, author, false)
     $placeComposition()
     $onUpdate(() => (beforeComposition = editor.getEditorState()))
+  }
+
+  /** The browser may begin anew, or write the text in another way, without an end. Later on the old state would undo more. */
+  function $dropLostComposition(): void {
+    const isSelected = $getSelection()?.isCollapsed() === false
+    // Whoever has selected something since is done with it.
+    if (isSelected) beforeComposition = null
+    else if (beforeComposition) $takeBackComposition()
   }
 
   function $takeBackComposition(): boolean {
@@ -323,12 +179,14 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
     on(REMOVE_TEXT_COMMAND, () => remove('character')(true)),
     on(PASTE_COMMAND, (event) => {
       event.preventDefault()
+      $dropLostComposition()
       const data = 'clipboardData' in event ? event.clipboardData : null
       $addUpdateTag('paste')
       $suggestText(data?.getData('text/plain') ?? '', author)
       return true
     }),
     on(CUT_COMMAND, (event) => {
+      $dropLostComposition()
       const selection = $getSelection()
       if (!$isRangeSelection(selection) || selection.isCollapsed() || !event || !('clipboardData' in event)) return true
       event.preventDefault()
