@@ -36,7 +36,9 @@ import { $blockType, $isInLink, $setBlock } from './blocks.ts'
 import { $placeComposition } from './composition-place.ts'
 import { type BlockType, type DocumentMode, textFormats } from './document-modes.ts'
 import { followNodes } from './follow-nodes.ts'
+import { ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
+import { registerTabKey } from './tab-key.ts'
 
 /** What the controls above the text have to know. */
 export interface SurfaceControls {
@@ -115,6 +117,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
       throw error
     },
   })
+  trustBlocks(editor)
   const text = createDocumentText(editor)
   const state = createSnapshotStore<SurfaceSnapshot>({
     isReady: false,
@@ -229,6 +232,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     if (mode === 'editing')
       leaveMode = mergeRegister(
         registerCheckList(editor),
+        registerTabKey(editor),
         registerMarkdownShortcuts(editor, markdownTransformers),
         editor.registerCommand(
           COMPOSITION_START_COMMAND,
@@ -250,6 +254,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
       isReadingOn = false
       editor.read(() => change({ isReady: true, ...$readNotes() }))
       editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined)
+      putNodesInOrder(editor)
       enterMode()
     }
   }
@@ -260,7 +265,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     text,
     state,
     attach(root) {
-      if (root) root.contentEditable = String(editor.isEditable())
+      if (root) Object.assign(root, ownCaret).contentEditable = String(editor.isEditable())
       editor.setRootElement(root)
     },
     setMode(next) {

@@ -1,0 +1,19 @@
+import type { LexicalEditor } from 'lexical'
+
+/** A letter in a long document should cost as little as one in a short one. What would walk through all of it ends here. */
+
+/**
+ * At every letter the toolkit would look through all blocks for text that has no block around it. Whatever comes into a
+ * document comes in blocks.
+ */
+export const trustBlocks = (editor: LexicalEditor) => editor._nodes.get('root')?.transforms.clear()
+
+/** Every change copies what was added since the nodes were last put in order, which after the opening is half of them. */
+export const putNodesInOrder = (editor: LexicalEditor) =>
+  (editor.getEditorState()._nodeMap as { compact?: (isForced: boolean) => void }).compact?.(true)
+
+/**
+ * Whenever anything on the page changes, React counts all letters before the caret of the element that is being written
+ * in, unless that has these. The editor keeps its caret itself.
+ */
+export const ownCaret = { selectionStart: 0, selectionEnd: 0, value: '' }
