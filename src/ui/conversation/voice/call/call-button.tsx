@@ -52,7 +52,7 @@ export const CallButton = memo(function CallButton({
             disabled={disabled}
             className={triggerClassName}
             onClick={() => {
-              if (snapshot.phase !== null) return
+              if (isOn) return
               call.start({ createSession, ask, onBusy })
               onStart?.()
             }}

@@ -34,6 +34,7 @@ export function createCallStore(): CallStore {
   const store = createSnapshotStore(noCall)
   const level = createSnapshotStore(0)
   let current: { readonly session: LateSession<VoiceCall>; readonly onBusy: CallStart['onBusy'] } | null = null
+  let hiding: ReturnType<typeof setTimeout> | undefined
   const change = (patch: Partial<CallSnapshot>) => store.set({ ...store.getSnapshot(), ...patch })
 
   function over(): void {
@@ -43,7 +44,7 @@ export function createCallStore(): CallStore {
     ended.session.end((call) => call.end())
     level.set(0)
     change({ phase: 'ended' })
-    setTimeout(() => change({ phase: null, caption: '' }), endedShownMs)
+    hiding = setTimeout(() => change({ phase: null, caption: '' }), endedShownMs)
     ended.onBusy(false)
   }
 
@@ -52,7 +53,8 @@ export function createCallStore(): CallStore {
     subscribe: store.subscribe,
     level,
     start({ createSession, ask, onBusy }) {
-      if (store.getSnapshot().phase !== null) return
+      if (isLive(store.getSnapshot())) return
+      clearTimeout(hiding)
       store.set({ ...noCall, phase: 'connecting' })
       const session = beginLate(
         async (whileOn) => {

@@ -1,3 +1,4 @@
+import { errorText } from '#shared/api-error.ts'
 import { openTranscriptionSocket } from '../provider.ts'
 import { type TranscriptionSocket, transcribeOver } from './transcription-socket.ts'
 import workletAddress from './voice-worklet.ts?worker&url'
@@ -29,6 +30,8 @@ const transcribeLimitMs = 15_000
 
 /** Its text is for the person. */
 class VoiceInputError extends Error {}
+
+const unknownFailure = 'Voice input failed. Try again.'
 
 async function openMicrophone(): Promise<MediaStream> {
   const devices = navigator.mediaDevices as MediaDevices | undefined
@@ -64,7 +67,7 @@ export function startDictation(options: DictationOptions): Dictation {
   function fail(error: unknown): void {
     if (signal.aborted) return
     end()
-    onError(error instanceof VoiceInputError ? error.message : 'Voice input failed. Try again.')
+    onError(error instanceof VoiceInputError ? error.message : unknownFailure)
   }
 
   function limit(ms: number): void {
@@ -124,7 +127,10 @@ export function startDictation(options: DictationOptions): Dictation {
   onState('connecting')
   limit(connectLimitMs)
   // Side by side, since both take their time.
-  const session = createSession(signal)
+  const session = createSession(signal).catch((error: unknown) => {
+    // The service says why it refuses.
+    throw new VoiceInputError(errorText(error, unknownFailure), { cause: error })
+  })
   session.catch(fail)
   capture()
     .then(() => transcribe(session))
