@@ -2,6 +2,13 @@ import { useEffect, useState } from 'react'
 
 const keptBy = new WeakMap<object, Map<string, unknown>>()
 
+/** What is kept for as long as `owner` is there, by name. */
+export function keptValuesOf(owner: object): Map<string, unknown> {
+  const kept = keptBy.get(owner) ?? new Map<string, unknown>()
+  keptBy.set(owner, kept)
+  return kept
+}
+
 /**
  * State that outlives its component, for as long as `owner` is there: what the person has begun is as they left it when
  * they come back. Without an owner it is ordinary state.
@@ -12,9 +19,7 @@ export function useKeptState<Value>(owner: object | undefined, name: string, sta
     return kept?.has(name) ? (kept.get(name) as Value) : start()
   })
   useEffect(() => {
-    if (!owner) return
-    const kept = keptBy.get(owner) ?? new Map<string, unknown>()
-    keptBy.set(owner, kept.set(name, value))
+    if (owner) keptValuesOf(owner).set(name, value)
   }, [owner, name, value])
   return [value, setValue] as const
 }

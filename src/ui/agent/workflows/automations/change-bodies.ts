@@ -71,8 +71,6 @@ export function freeScheduleKey(schedules: readonly Pick<AutomationSchedule, 'ke
 /** Seconds and minutes divide into each other with an error far behind the point. */
 const rounded = (value: number): number => Math.round(value * 1000) / 1000
 
-export const minutesText = (seconds: number): string => String(seconds / 60)
-
 export function scheduleDraft(
   schedule: AutomationSchedule | null,
   schedules: readonly AutomationSchedule[],
@@ -82,7 +80,7 @@ export function scheduleDraft(
   return {
     key: schedule?.key ?? freeScheduleKey(schedules),
     type: isCron ? 'cron' : 'interval',
-    minutes: !isCron && typeof seconds === 'number' ? minutesText(seconds) : '15',
+    minutes: !isCron && typeof seconds === 'number' ? String(seconds / 60) : '15',
     expression: (isCron && expression) || '0 9 * * 1-5',
     timezone: (isCron && timezone) || 'UTC',
     conversationId: schedule?.conversation_id ?? 'main',

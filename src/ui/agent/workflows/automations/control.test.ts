@@ -26,7 +26,7 @@ interface Held {
 }
 
 /** Starts, saves and changes wait until the test answers them. */
-async function openOn(key: string) {
+async function openOn(key: string, signIn: object = {}) {
   const held: Held[] = []
   const hold = (name: string) => (call: Record<string, unknown>) =>
     new Promise((resolve, reject) => held.push({ name, call, resolve, reject }))
@@ -38,7 +38,7 @@ async function openOn(key: string) {
     saveAutomation: hold('save'),
     changeAutomationSchedule: hold('schedule'),
   } as unknown as WorkflowApi
-  const control = createAutomationControl({ api, call: { organizationId: 'org', agentId: 'agent' } })
+  const control = createAutomationControl({ api, call: { organizationId: 'org', agentId: 'agent' }, signIn })
   control.open()
   control.select(key)
   await settle()
@@ -130,4 +130,19 @@ test('a schedule goes back with what the person cannot see', () => {
   expect(savedWith({ minutes: String(100 / 60) })).toMatchObject({ seconds: 100 })
   expect(savedWith({ type: 'cron' })).toEqual({ type: 'cron', expression: '0 9 * * 1-5', timezone: 'UTC' })
   expect(freeScheduleKey(before.schedules)).toBe('schedule-3')
+})
+
+test('a definition that is being written is there again after a look at something else', async () => {
+  const signIn = {}
+  const { control } = await openOn('a', signIn)
+  control.edit()
+  control.setDraft('{ "steps": [')
+  control.dispose()
+  const again = await openOn('a', signIn)
+  again.control.edit()
+  expect(again.state().draft).toBe('{ "steps": [')
+  again.control.cancel()
+  await settle()
+  again.control.edit()
+  expect(again.state().draft).toBe('{}')
 })

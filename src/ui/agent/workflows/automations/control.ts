@@ -2,6 +2,7 @@ import stableJson from 'fast-json-stable-stringify'
 import { errorText, type FieldErrors, isAccessLost, TavApiError } from '#shared/api-error.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import { keptValuesOf } from '#ui/base/common/kept-state.ts'
 import type { CursorPage } from '#ui/state/api/records.ts'
 import type { Automation, AutomationsPage, WorkflowRun, WorkflowRunsPage } from '#ui/state/api/workflow-records.ts'
 import type { WorkflowAccess } from '../run/run-store.ts'
@@ -103,7 +104,7 @@ function mayChangeEvent(automation: Automation, { action, subscription_key }: Tr
 }
 
 /** The saved automations of one agent: the list, and one of them with its runs. */
-export function createAutomationControl({ api, call }: WorkflowAccess): AutomationControl {
+export function createAutomationControl({ api, call, signIn }: WorkflowAccess): AutomationControl {
   const store = createSnapshotStore(closed)
   const state = store.getSnapshot
   const update = (change: Partial<AutomationState>) => store.set({ ...state(), ...change })
@@ -115,6 +116,9 @@ export function createAutomationControl({ api, call }: WorkflowAccess): Automati
   let startingIn: number | null = null
   /** The request ids of starts whose answer was lost. The same start again gives the same run. */
   const requestIds = new Map<string, string>()
+  /** Definitions that are being written. Whoever goes elsewhere meanwhile finds theirs again. */
+  const drafts = signIn ? keptValuesOf(signIn) : new Map<string, unknown>()
+  const draftName = () => `definition:${state().automation?.version.id}`
 
   const invalidate = () => {
     generation++
@@ -240,14 +244,20 @@ export function createAutomationControl({ api, call }: WorkflowAccess): Automati
     },
     edit() {
       const { automation } = state()
-      if (automation?.can_manage)
-        update({ draft: JSON.stringify(automation.version.definition, null, 2), editing: true })
+      if (!automation?.can_manage) return
+      const left = drafts.get(draftName())
+      const draft = typeof left === 'string' ? left : JSON.stringify(automation.version.definition, null, 2)
+      update({ draft, editing: true })
     },
-    setDraft: (draft) => update({ draft }),
+    setDraft(draft) {
+      drafts.set(draftName(), draft)
+      update({ draft })
+    },
     async save() {
       const { automation, selected, saving, draft } = state()
       if (!automation || selected === null || saving) return
       const current = generation
+      const name = draftName()
       update({ saving: true, error: null })
       try {
         const definition: unknown = JSON.parse(draft)
@@ -258,6 +268,7 @@ export function createAutomationControl({ api, call }: WorkflowAccess): Automati
           definition,
           expectedRevision: automation.revision,
         })
+        drafts.delete(name)
         if (current === generation) update({ automation: changed, editing: false, saving: false })
       } catch (error) {
         if (current !== generation) return
@@ -267,6 +278,7 @@ export function createAutomationControl({ api, call }: WorkflowAccess): Automati
     },
     cancel() {
       const { selected } = state()
+      drafts.delete(draftName())
       update({ editing: false })
       if (selected !== null) show(selected)
     },

@@ -5,14 +5,7 @@ import { Field } from '#ui/base/kit/field.tsx'
 import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation, AutomationSchedule } from '#ui/state/api/workflow-records.ts'
-import {
-  minutesText,
-  parseJsonObject,
-  scheduleAction,
-  type ScheduleDraft,
-  scheduleDraft,
-  scheduleSave,
-} from './change-bodies.ts'
+import { parseJsonObject, scheduleAction, type ScheduleDraft, scheduleDraft, scheduleSave } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
 import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
@@ -92,7 +85,7 @@ export function ScheduleList({ automation, busy, errors, onClearErrors, onChange
 
 function timingText({ schedule: { type, seconds, expression, timezone } }: AutomationSchedule): string {
   if (type === 'cron') return `${expression ?? ''} (${timezone ?? ''})`
-  return `Every ${minutesText(seconds ?? 0)} minutes`
+  return `Every ${Number(((seconds ?? 0) / 60).toFixed(2))} minutes`
 }
 
 interface ScheduleRowProps {

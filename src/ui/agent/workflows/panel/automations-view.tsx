@@ -8,12 +8,12 @@ import { AgentWorkflows } from './agent-workflows.tsx'
 
 /** What the agent of the side panel does by itself. */
 export function AutomationsView() {
-  const { organizationId, agent, openLink } = usePanelHost()
+  const { organizationId, agent, data, openLink } = usePanelHost()
   const { api } = useWorkspace()
   const { id: agentId, name } = agent
   const access = useMemo(
-    () => ({ api: api.conversations, call: { organizationId, agentId }, openLink }),
-    [api, organizationId, agentId, openLink],
+    () => ({ api: api.conversations, call: { organizationId, agentId }, openLink, signIn: data.queryClient }),
+    [api, organizationId, agentId, openLink, data],
   )
   return (
     <AgentWorkflows
