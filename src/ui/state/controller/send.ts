@@ -2,6 +2,7 @@ import { errorText } from '#shared/api-error.ts'
 import { isBlank } from '#shared/checks.ts'
 import { conversationKey } from '#shared/keys.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
+import { deliveryNews } from '../conversation/delivery-news.ts'
 import { effectiveSpeed, isUsageCommand } from '../delivery/composer-rules.ts'
 import { deliverInput } from '../delivery/deliver-input.ts'
 import { preparePendingInput } from '../delivery/pending-input.ts'
@@ -109,6 +110,7 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
         runtime: deliveryClock,
         finishAdmission: true,
         recover: retry,
+        onNews: deliveryNews(client),
         onWaiting(waiting) {
           timing?.waiting(waiting)
           if (state.conversation === conversation) client.waiting(waiting, input.key)

@@ -3,6 +3,7 @@ import type { ApiClient } from '../api/api-client.ts'
 import { deliverInput } from '../delivery/deliver-input.ts'
 import { isInputRefused } from '../delivery/refusal.ts'
 import { type DeliveryApi, type DeliveryReceipt, isRunReceipt, type PendingInput } from '../delivery/types.ts'
+import { deliveryNews } from './delivery-news.ts'
 import { answerText } from './messages.ts'
 import { isTerminalStatus } from './runs.ts'
 import type { ConversationClient, ConversationRecord, RunResult } from './types.ts'
@@ -118,6 +119,7 @@ async function deliver(
       signal,
       runtime,
       finishAdmission: true,
+      onNews: deliveryNews(client),
       onWaiting: (waiting) => waiting && client.waiting(waiting, key),
     })
     client.accepted(receipt, runtime.now(), key)

@@ -1,5 +1,5 @@
 import { BrannekDeliveryStopped, TavApiError } from '#shared/api-error.ts'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { createTestClock } from './test-clock.ts'
 import { deliverInput, type DeliveryOptions } from './deliver-input.ts'
 import { clientTime, preparePendingInput, sendInput } from './pending-input.ts'
@@ -144,6 +144,28 @@ describe('a durable delivery', () => {
     }
     expect(await settled).toEqual(delivered)
     expect(clock.waits).toEqual([250, 1000, 2000, 250, 1000, 2000, 4000, 8000, 10_000, 250])
+    expect(listeners.size).toBe(0)
+  })
+
+  test('asks at once when there is news, and soon again', async () => {
+    const clock = createTestClock()
+    const { api, calls } = script([...Array.from({ length: 4 }, () => receipt('waiting')), delivered])
+    const listeners = new Set<() => void>()
+    const onNews = (listener: () => void) => {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    }
+    const end = deliverInput(api, input, { runtime: clock, onNews })
+    for (const ms of [250, 1000]) {
+      await vi.waitFor(() => expect(clock.waits.at(-1)).toBe(ms))
+      clock.advance(ms)
+    }
+    await vi.waitFor(() => expect(clock.waits.at(-1)).toBe(2000))
+    for (const tell of listeners) tell()
+    await vi.waitFor(() => expect(clock.waits).toEqual([250, 1000, 2000, 250]))
+    expect(calls).toHaveLength(4)
+    clock.advance(250)
+    expect(await end).toEqual(delivered)
     expect(listeners.size).toBe(0)
   })
 

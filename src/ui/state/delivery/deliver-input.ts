@@ -2,7 +2,7 @@ import { isNetworkFailure } from '#bridge/wire.ts'
 import { apiErrorCode, BrannekDeliveryStopped, isApiStatus, isConflict, TavApiError } from '#shared/api-error.ts'
 import { isObject } from '#shared/checks.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
-import { createPauses } from './pauses.ts'
+import { createPauses, type Pauses } from './pauses.ts'
 import { sendInput } from './pending-input.ts'
 import { readReceipt } from './receipt.ts'
 import { isFinalRefusal, isSendRefused } from './refusal.ts'
@@ -16,6 +16,8 @@ export interface DeliveryOptions {
   readonly finishAdmission?: boolean
   /** The input may have been sent before: ask first. */
   readonly recover?: boolean
+  /** Calls the listener when the input may have arrived: then the next question does not wait. */
+  readonly onNews?: ((listener: () => void) => () => void) | undefined
   readonly runtime?: Clock
 }
 
@@ -42,13 +44,27 @@ function retryFailure(error: unknown, isSend: boolean): unknown {
 export async function deliverInput(
   api: DeliveryApi,
   input: PendingInput,
-  { signal, onWaiting, finishAdmission = false, recover = false, runtime = systemClock }: DeliveryOptions = {},
+  options: DeliveryOptions = {},
+): Promise<DeliveryReceipt> {
+  const { runtime = systemClock, signal, onNews } = options
+  const pauses = createPauses(runtime, { signal, onNews, onLineBack: api.onLineBack })
+  try {
+    return await followInput(api, input, pauses, options)
+  } finally {
+    pauses.stop()
+  }
+}
+
+async function followInput(
+  api: DeliveryApi,
+  input: PendingInput,
+  pauses: Pauses,
+  { signal, onWaiting, finishAdmission = false, recover = false }: DeliveryOptions,
 ): Promise<DeliveryReceipt> {
   const canCheck = api.delivery !== undefined
   let isCheck = recover && canCheck
   let hasWaited = recover
   let runId: string | null = null
-  const pauses = createPauses(runtime, signal, api.onLineBack)
 
   const attempt = (): Promise<unknown> =>
     isCheck
@@ -69,6 +85,7 @@ export async function deliverInput(
 
   for (;;) {
     signal?.throwIfAborted()
+    pauses.asks()
     let waiting: RunReceipt | undefined
     let isCutOff = false
     try {

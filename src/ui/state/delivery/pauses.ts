@@ -11,20 +11,34 @@ const longestRestartMs = 60_000
 
 /** What lies between two tries of a delivery. It gets longer each time. */
 export interface Pauses {
-  /** Without a line, the pause ends as soon as that is back. */
+  /** A try begins. News from now on ends the next pause. */
+  asks(): void
+  /** Without a line, the pause also ends as soon as that is back. */
   wait(isCutOff: boolean): Promise<void>
   /** The service answers again: the next pause is short. */
   beginAnew(): void
+  stop(): void
 }
+
+type Follow = (listener: () => void) => () => void
 
 export function createPauses(
   clock: Clock,
-  signal: AbortSignal | undefined,
-  onLineBack: Line['onBack'] | undefined,
+  {
+    signal,
+    onNews,
+    onLineBack,
+  }: {
+    readonly signal?: AbortSignal | undefined
+    readonly onNews?: Follow | undefined
+    readonly onLineBack?: Line['onBack'] | undefined
+  },
 ): Pauses {
   let delay = firstDelay
   let nextRestartAt = -Infinity
   let restartMs = firstRestartMs
+  let news = new AbortController()
+  const stopNews = onNews?.(() => news.abort())
 
   const beginAnew = (): boolean => {
     if (delay === firstDelay || clock.now() < nextRestartAt) return false
@@ -35,22 +49,27 @@ export function createPauses(
   }
 
   return {
+    asks: () => void (news = new AbortController()),
     beginAnew,
     async wait(isCutOff) {
       const ms = Math.round(jittered(delay, clock))
       delay = Math.min(Math.max(delay * 2, secondDelay), longestDelay)
-      if (!isCutOff || !onLineBack) return pause(ms, signal, clock)
+      const { signal: hasNews } = news
       const back = new AbortController()
-      const forget = onLineBack(() => {
-        if (beginAnew()) back.abort()
-      })
+      const forget =
+        isCutOff &&
+        onLineBack?.(() => {
+          if (beginAnew()) back.abort()
+        })
       try {
-        await pause(ms, signal ? AbortSignal.any([back.signal, signal]) : back.signal, clock)
+        await pause(ms, AbortSignal.any([back.signal, hasNews, ...(signal ? [signal] : [])]), clock)
       } catch {
         signal?.throwIfAborted()
       } finally {
-        forget()
+        if (forget) forget()
       }
+      if (hasNews.aborted) delay = firstDelay
     },
+    stop: () => stopNews?.(),
   }
 }

@@ -13,6 +13,7 @@ import { loadOlderPages } from '#ui/state/controller/older-messages.ts'
 import { newestForCache } from '#ui/state/conversation/cached-record.ts'
 import { createConversationClient } from '#ui/state/conversation/client.ts'
 import { connectConversationStream } from '#ui/state/conversation/connect-conversation.ts'
+import { deliveryNews } from '#ui/state/conversation/delivery-news.ts'
 import type { StreamBridge } from '#ui/state/conversation/event-source.ts'
 import type { ConversationClient, ConversationRecord } from '#ui/state/conversation/types.ts'
 import { deliverInput } from '#ui/state/delivery/deliver-input.ts'
@@ -195,6 +196,7 @@ export function createThreadSession({
         signal,
         finishAdmission: true,
         recover: isRetry,
+        onNews: deliveryNews(client),
         onWaiting: (waiting) => signal.aborted || client.waiting(waiting, input.key),
       })
       if (!signal.aborted) client.accepted(receipt, isRunReceipt(receipt) ? Date.now() : undefined, input.key)
