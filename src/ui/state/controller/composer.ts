@@ -96,9 +96,15 @@ function withUploadResults(files: readonly Attachment[], changed: readonly Attac
   return latest.some((file, index) => file !== files[index]) ? latest : files
 }
 
+/** To store a longer text takes a while, so a new letter is shown before. It may take along those that follow at once. */
+const longText = 50_000
+const longTextPauseMs = 200
+
 type ComposerOperations = Pick<WorkspaceController, 'setComposer' | 'setText' | 'flushDraft'>
 
 export function createComposer(state: ControllerState): ComposerOperations {
+  let isSavingLater = false
+
   async function flushDraft(): Promise<void> {
     const draft = currentDraft(state)
     if (draft) await saveDraft(state, draft)
@@ -113,6 +119,15 @@ export function createComposer(state: ControllerState): ComposerOperations {
     }
   }
 
+  function saveLater(): void {
+    if (isSavingLater) return
+    isSavingLater = true
+    setTimeout(() => {
+      isSavingLater = false
+      void saveChange()
+    }, longTextPauseMs)
+  }
+
   const setComposer: ComposerOperations['setComposer'] = (agentId, update, conversationId) => {
     const { conversationId: openId, text, attachments, modelPolicy, speed } = state.getSnapshot()
     if (agentId !== state.agentId || (conversationId ?? openId) !== openId) return
@@ -124,7 +139,9 @@ export function createComposer(state: ControllerState): ComposerOperations {
     const fields = ['text', 'attachments', 'modelPolicy', 'speed'] as const
     if (fields.every((field) => after[field] === before[field])) return
     state.publish(after, 'composer')
-    void saveChange()
+    const isLongText = after.text !== before.text && after.text.length > longText
+    if (isLongText && after.attachments === before.attachments) saveLater()
+    else void saveChange()
   }
 
   return {
