@@ -1,30 +1,8 @@
 import { useSyncExternalStore } from 'react'
-import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
-
-const storageKey = 'quillmar.showComputerProcesses'
-
-function isStored(): boolean {
-  try {
-    return localStorage.getItem(storageKey) === '1'
-  } catch {
-    return false
-  }
-}
-
-const store = createSnapshotStore(isStored())
+import { createStoredFlag } from '#ui/base/common/stored-flag.ts'
 
 /** Whether the side panel offers what runs on an agent's computer: few people want to know. */
-export const showComputerProcessesStore: ReadableStore<boolean> & { set(isShown: boolean): void } = {
-  ...store,
-  set(isShown) {
-    try {
-      if (isShown) localStorage.setItem(storageKey, '1')
-      else localStorage.removeItem(storageKey)
-    } catch {
-      // It holds until the page ends.
-    }
-    store.set(isShown)
-  },
-}
+export const showComputerProcessesStore = createStoredFlag('quillmar.showComputerProcesses')
 
-export const useShowComputerProcesses = (): boolean => useSyncExternalStore(store.subscribe, store.getSnapshot)
+export const useShowComputerProcesses = (): boolean =>
+  useSyncExternalStore(showComputerProcessesStore.subscribe, showComputerProcessesStore.getSnapshot)

@@ -24,9 +24,10 @@ import { createSidePanel } from './side-panel/side-panel.ts'
 import { SidePanelProvider } from './side-panel/side-panel-context.ts'
 import { AgentHost, besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
 import { workspaceScreens } from './screens.ts'
+import { closeStore } from './store/close-store.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
 import { WorkspaceCommandMenu } from './workspace-command-menu.tsx'
-import { useShell, useShellOf, WorkspaceProvider } from '#ui/state/workspace-context.ts'
+import { useShell, useShellOf, useWorkspace, WorkspaceProvider } from '#ui/state/workspace-context.ts'
 
 export interface DesktopWorkspaceProps {
   workspace: WorkspaceController
@@ -122,6 +123,7 @@ const LoadingScreen = () => (
 )
 
 function Centre() {
+  const { workspace } = useWorkspace()
   const view = useShell((snapshot) => centreViewOf(snapshot))
   const agentId = useShell(({ page }) => page?.selected_agent?.id)
   const Screen = view === 'conversation' ? undefined : workspaceScreens[view]
@@ -134,7 +136,10 @@ function Centre() {
         </ErrorBoundary>
       </div>
       {Screen && (
-        <ErrorBoundary resetKey={view}>
+        <ErrorBoundary
+          resetKey={view}
+          {...(view === 'store' && { title: 'The Store couldn’t open', onClose: () => closeStore(workspace) })}
+        >
           <AgentHost>
             <Screen fallback={<LoadingScreen />} />
           </AgentHost>

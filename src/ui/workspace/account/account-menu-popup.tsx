@@ -32,6 +32,7 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
   const me = useShell((snapshot) => snapshot.me)
   const preferences = useRow(data?.preferences, 'desktop')
   const openAppearance = useOpenSettings('appearance')
+  const openSubscriptions = useOpenSettings('subscriptions', data)
   const hasProcesses = useShowComputerProcesses()
   const [isBusy, setIsBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -73,6 +74,11 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
           Appearance
         </MenuItem>
         <CheckForUpdatesItem />
+        {data && (
+          <MenuItem icon={iconRegistry.AiBrain} onClick={openSubscriptions}>
+            Subscriptions
+          </MenuItem>
+        )}
         <MenuCheckboxItem
           icon={iconRegistry.Bell}
           checked={preferences?.notificationsEnabled ?? false}

@@ -4,6 +4,7 @@ import { ConversationModelPicker } from '#ui/agent/models/conversation-model-pic
 import { panelViews } from '#ui/agent/panel/panel-views.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import {
   type ComposerCall,
   MessageComposer,
@@ -18,6 +19,8 @@ import { useBrowserAside } from '../browser/browser-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
+
+const useExecutionChip = lateCode(() => import('#ui/agent/threads/thread/execution-chip.tsx'), { isOptional: true })
 
 export interface ConversationComposerHostProps {
   ref?: Ref<MessageComposerHandle>
@@ -79,6 +82,8 @@ function AgentComposer({
   const held = useComposerState((snapshot) => snapshot.held)
   const text = useComposerState((snapshot) => snapshot.text)
   const attachments = useComposerState((snapshot) => snapshot.attachments)
+  const execution = useShell(({ conversation }) => conversation?.conversation.thread?.execution)
+  const chip = useExecutionChip(Boolean(execution))
   const [refusal, setRefusal] = useState<string | null>(null)
 
   const upload = useMemo(
@@ -148,6 +153,7 @@ function AgentComposer({
               />
             ))}
           <ConversationModelPicker organizationId={organizationId} agentId={agentId} disabled={locked} />
+          {chip && <chip.ExecutionChip execution={execution} />}
         </>
       )}
       notice={

@@ -3,10 +3,11 @@ import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
-import { Button } from '#ui/base/kit/button.tsx'
+import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
+import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conversation.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
@@ -17,6 +18,7 @@ import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import { conversationContentOf } from '../centre-view.ts'
+import { useDebugMode } from '#ui/state/debug-mode.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
 import { ConversationComposerHost } from './composer-host.tsx'
@@ -83,6 +85,7 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
   const isLoading = useShell((snapshot) => snapshot.loadingOlder || conversationContentOf(snapshot) === 'opening')
   const sidePanel = useSidePanel()
   const panelView = useSidePanelView()
+  const debugMode = useDebugMode()
   if (!agent || organizationId === null) return <ConversationHeader name="Your Orlets" title={null} />
 
   const isThread = conversationId !== mainConversation
@@ -123,6 +126,15 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
             <NewThreadButton key={conversationKey(agent.id, conversationId)} agentId={agent.id} />
           )}
           {callTrigger && <span ref={callTrigger} className="contents" />}
+          {debugMode && (
+            <IconButton
+              icon={iconRegistry.Bug}
+              label="Debug details"
+              size="compact"
+              pressed={debugMode.isOn}
+              onClick={debugMode.toggle}
+            />
+          )}
           <BrowserButton />
           {data && hasConversation && (
             <FallbackBoundary subject={agent} fallback={null}>

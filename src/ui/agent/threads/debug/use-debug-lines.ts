@@ -3,21 +3,13 @@ import { mainConversation } from '#shared/keys.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
-import { useShell } from '#ui/state/workspace-context.ts'
+import { useDebugMode } from '#ui/state/debug-mode.ts'
 import type { ConversationSelection } from '../message-image-fetchers.ts'
 
 const useDebugCode = lateCode(
   async () => ({ ...(await import('./debug-report.ts')), ...(await import('./debug-lines.ts')) }),
   { isOptional: true },
 )
-
-function isDebugMode(): boolean {
-  try {
-    return localStorage.getItem('quillmar.desktop.debug-mode') === '1'
-  } catch {
-    return false
-  }
-}
 
 const never = () => () => undefined
 
@@ -27,8 +19,8 @@ export function useDebugLines(
   { conversations }: Pick<ApiClient, 'conversations'>,
   { organizationId, agentId, conversationId }: ConversationSelection,
 ): readonly PresentedMessage[] {
-  const isSuperadmin = useShell(({ me }) => me?.superadmin === true)
-  const isWanted = isSuperadmin && conversationId === mainConversation && isDebugMode()
+  const isOn = useDebugMode()?.isOn ?? false
+  const isWanted = isOn && conversationId === mainConversation
   const code = useDebugCode(isWanted)
   const store = useMemo(
     () =>
