@@ -141,22 +141,3 @@ export function AgentImageThumbnail({ label, load, resource, retry, onDownload, 
     </span>
   )
 }
-
-export interface AgentImagePreviewProps extends ImageSource {
-  fallback: ReactNode
-}
-
-/** The small picture on a composer's chip. */
-export function AgentImagePreview({ label, load, resource, fallback }: AgentImagePreviewProps) {
-  const { tileRef, image, hasFailed, fail } = useLazyImage<HTMLSpanElement>(load, label, resource)
-  const shown = hasFailed ? null : image
-  return (
-    <span ref={tileRef} className="block">
-      {shown ? (
-        <img src={shown.url} alt={label} className="size-16 rounded-lg object-cover" onError={fail} />
-      ) : (
-        fallback
-      )}
-    </span>
-  )
-}
