@@ -96,16 +96,26 @@ function jpegWidth(data: string): number {
   return 0
 }
 
-test('a page that asked something beforehand says so, and a reload ends it', async () => {
+test('a page that asked something beforehand or has crashed says so, and a reload ends it', async () => {
   const { targetId, read, leave } = await pages.open('')
   await read('setTimeout(() => confirm("Leave?"), 300)')
   await leave()
   await new Promise((done) => setTimeout(done, 1500))
   const { client, isReady } = connect({ rememberedTargetId: targetId })
-  await eventually(() => expect(client.getSnapshot()).toMatchObject({ pageWaiting: true, loading: false, error: null }))
+  await eventually(() =>
+    expect(client.getSnapshot()).toMatchObject({ standstill: 'question', loading: false, error: null }),
+  )
   client.reload()
   await isReady()
-  expect(client.getSnapshot().pageWaiting).toBe(false)
+  expect(client.getSnapshot().standstill).toBeNull()
+
+  const { sessionId } = await pages.call('Target.attachToTarget', { targetId, flatten: true })
+  pages.call('Page.crash', undefined, sessionId).catch(() => undefined)
+  await eventually(() => expect(client.getSnapshot()).toMatchObject({ standstill: 'crash', pageReady: false }))
+  await pages.call('Target.detachFromTarget', { sessionId })
+  client.reload()
+  await isReady()
+  expect(client.getSnapshot().standstill).toBeNull()
 })
 
 test('over new addresses the same tab stays, and no letter is lost', async () => {

@@ -23,7 +23,7 @@ export async function watchPages(host: string): Promise<ComputerPages> {
   const { call, receive } = createDevToolsCalls({
     send: (text) => socket.send(text),
     onEvent: () => undefined,
-    timeout: { ms: 10_000, message: 'The browser does not answer.' },
+    timeout: { ms: 60_000, message: 'The browser does not answer.' },
   })
   socket.on('message', (data: Buffer) => receive(data.toString()))
   await once(socket, 'open')

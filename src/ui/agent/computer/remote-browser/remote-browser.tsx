@@ -135,7 +135,7 @@ function statusOf({ status, loading }: RemoteBrowserSnapshot): string {
 function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) {
   const { active, onReconnect, onNewTab, onCloseTab, onOpenDesktop } = props
   const snapshot = useSyncExternalStore(client.subscribe, client.getSnapshot)
-  const { status, activeId, pageReady, error, dialog, extensionPopup, pageWaiting } = snapshot
+  const { status, activeId, pageReady, error, dialog, extensionPopup, standstill } = snapshot
   const section = useRef<HTMLElement>(null)
   const address = useRef<HTMLInputElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -185,10 +185,12 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
         <RemotePageSurface
           {...{ client, painter, field }}
           kind="page"
-          covered={isHome || pageWaiting || status === 'disconnected'}
+          covered={isHome || standstill !== null || status === 'disconnected'}
         />
         {isHome && <Home render={props.renderHome} {...{ navigate, focusAddress }} />}
-        {pageWaiting && <WaitingPage onReload={client.reload} onOpenDesktop={() => void openDesktop()} />}
+        {standstill && (
+          <StoppedPage why={standstill} onReload={client.reload} onOpenDesktop={() => void openDesktop()} />
+        )}
         {status === 'disconnected' && <DisconnectedBrowser error={error} onReconnect={onReconnect} />}
       </div>
       {active && dialog && <PageDialog client={client} dialog={dialog} container={section} />}
@@ -225,18 +227,34 @@ function DisconnectedBrowser({ error, onReconnect }: { error: string | null; onR
   )
 }
 
-function WaitingPage({ onReload, onOpenDesktop }: { onReload: () => void; onOpenDesktop: () => void }) {
+const standstills = {
+  question: {
+    title: 'This page waits for an answer',
+    description: 'It asked something while nobody was watching. Answer it in Full desktop, or reload the page.',
+  },
+  crash: { title: 'This page has stopped', description: 'Reload it to go on.' },
+}
+
+interface StoppedPageProps {
+  why: keyof typeof standstills
+  onReload: () => void
+  onOpenDesktop: () => void
+}
+
+function StoppedPage({ why, onReload, onOpenDesktop }: StoppedPageProps) {
+  const isQuestion = why === 'question'
   return (
     <div role="status" className="absolute inset-0 flex bg-bg">
       <EmptyState
-        title="This page waits for an answer"
-        description="It asked something while nobody was watching. Answer it in Full desktop, or reload the page."
+        {...standstills[why]}
         actions={
           <>
-            <Button variant="primary" onClick={onOpenDesktop}>
-              Open Full desktop
-            </Button>
-            <Button variant="outline" onClick={onReload}>
+            {isQuestion && (
+              <Button variant="primary" onClick={onOpenDesktop}>
+                Open Full desktop
+              </Button>
+            )}
+            <Button variant={isQuestion ? 'outline' : 'primary'} onClick={onReload}>
               Reload page
             </Button>
           </>

@@ -44,6 +44,8 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
   const { getSnapshot } = store
   let isClosed = false
   let isActive = options.active ?? true
+  /** Tabs that are being opened. One of them is selected next. */
+  let openingTabs = 0
   let dialogOwner: PageKind = 'page'
   const page: ClientContext['page'] = { generation: 0, session: null }
 
@@ -102,9 +104,16 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
   }
 
   async function discover(): Promise<void> {
-    await call('Target.setDiscoverTargets', { discover: true })
+    try {
+      await call('Target.setDiscoverTargets', { discover: true })
+    } catch (error) {
+      if (!(error instanceof DevToolsTimeout)) throw error
+      // A computer that has just started may need longer, and would seem to connect for ever.
+      report(error)
+      return discover()
+    }
     if (isActive && getSnapshot().activeId === null) selectFirst()
-    patch({ status: 'ready' })
+    patch({ status: 'ready', error: null })
   }
 
   function addTab(target: BrowserTarget, isNew: boolean): void {
@@ -172,6 +181,9 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
         if (!popups.forget(targetId)) removeTab(targetId)
         return
       }
+      case 'Target.targetCrashed':
+        if (event.params.targetId !== getSnapshot().activeId) return
+        return patch({ standstill: 'crash', pageReady: false, loading: false, dialog: null })
     }
     if (event.sessionId === undefined || event.sessionId !== page.session) return
     switch (event.method) {
@@ -209,7 +221,7 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
       if (active === isActive) return
       isActive = active
       const { status, loading, pageReady, activeId } = getSnapshot()
-      if (active && status === 'ready' && !loading && !pageReady) selectFirst()
+      if (active && status === 'ready' && !loading && !pageReady && openingTabs === 0) selectFirst()
       if (!active && activeId !== null) {
         void selection.detach()
         popups.close()
@@ -220,14 +232,21 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
 
     async newTab(address = 'about:blank') {
       const { generation } = page
-      try {
-        const { targetId } = await call('Target.createTarget', { url: address })
-        if (page.generation === generation && !isClosed) await selection.select(targetId)
-        return targetId
-      } catch (error) {
+      openingTabs++
+      const opened = await call('Target.createTarget', { url: address }).catch((error: unknown) => {
+        // Whoever came to see it sees what there is.
+        if (isActive && page.session === null && !getSnapshot().loading) selectFirst()
         report(error)
-        return null
+      })
+      openingTabs--
+      if (!opened) return null
+      const { targetId } = opened
+      if (page.generation === generation && !isClosed) {
+        if (isActive) await selection.select(targetId)
+        // Shown as soon as somebody looks.
+        else patch({ activeId: targetId })
       }
+      return targetId
     },
 
     closeTab: (targetId) => void call('Target.closeTarget', { targetId }).catch(report),
@@ -245,11 +264,11 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
     },
 
     reload() {
-      const { pageWaiting, activeId } = getSnapshot()
-      // What the old page was asked may never be answered.
+      const { standstill, activeId } = getSnapshot()
       const begin = async () => {
         await navigation.reload()
-        if (pageWaiting && activeId !== null) await selection.select(activeId)
+        // The new page knows nothing of what the crashed one was told.
+        if (standstill === 'crash' && activeId !== null) await selection.select(activeId)
       }
       begin().catch(report)
     },
@@ -285,8 +304,8 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
     },
 
     async bringSelectedTabToFront() {
-      const { activeId, pageReady, pageWaiting, status } = getSnapshot()
-      if (activeId === null || !(pageReady || pageWaiting) || status !== 'ready') return false
+      const { activeId, pageReady, standstill, status } = getSnapshot()
+      if (activeId === null || !(pageReady || standstill) || status !== 'ready') return false
       const { generation } = page
       try {
         await call('Target.activateTarget', { targetId: activeId })

@@ -81,9 +81,9 @@ export function createRenewableBrowser(options: RenewableBrowserOptions): Renewa
 
   /** Whether the new connection shows what the old one showed. */
   function isNextReady({ client: coming }: Line): boolean {
-    const { status, pageReady, pageWaiting, tabs } = coming.getSnapshot()
+    const { status, pageReady, standstill, tabs } = coming.getSnapshot()
     if (status === 'disconnected') return isLost()
-    const isShown = pageReady || tabs.length === 0 || !isActive || (pageWaiting && isLost())
+    const isShown = pageReady || tabs.length === 0 || !isActive || (standstill !== null && isLost())
     // What an extension has opened belongs to the old connection.
     return status === 'ready' && isShown && (isLost() || client().getSnapshot().extensionPopup === null)
   }

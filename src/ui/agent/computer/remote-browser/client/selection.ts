@@ -47,7 +47,7 @@ export function createSelection(
     page.generation++
     page.session = null
     frames.reset()
-    patch({ pageReady: false, pageWaiting: false, loading: false, dialog: null })
+    patch({ pageReady: false, standstill: null, loading: false, dialog: null })
     return session
   }
 
@@ -55,7 +55,7 @@ export function createSelection(
   async function awaitPage(session: string, isCurrent: () => boolean): Promise<void> {
     const settled = new AbortController()
     pause(answerMs, settled.signal).then(
-      () => isCurrent() && patch({ pageWaiting: true, loading: false }),
+      () => isCurrent() && patch({ standstill: 'question', loading: false }),
       () => undefined,
     )
     try {
@@ -81,16 +81,15 @@ export function createSelection(
     const rest = Promise.all([
       call('Target.activateTarget', { targetId }),
       call('Emulation.setDeviceMetricsOverride', metricsOf(frames.viewport), session),
-      // The page behaves as if it had the focus.
-      call('Emulation.setFocusEmulationEnabled', { enabled: true }, session),
       call('Page.startScreencast', screencast, session),
       navigation.readHistory(),
     ])
     rest.catch(() => undefined)
     await answers
-    await rest
+    // The page behaves as if it had the focus. Told while it asks something, it would crash as soon as it is reloaded.
+    await Promise.all([rest, call('Emulation.setFocusEmulationEnabled', { enabled: true }, session)])
     if (!isCurrent()) return
-    patch({ loading: false, pageReady: true, pageWaiting: false })
+    patch({ loading: false, pageReady: true, standstill: null })
     frames.refresh()
   }
 
@@ -107,7 +106,7 @@ export function createSelection(
       await attach(targetId, isCurrent)
     } catch (error) {
       // What was asked of a page that stood still, or was replaced, has to be asked anew.
-      const hasStoodStill = error instanceof DevToolsTimeout && context.getSnapshot().pageWaiting
+      const hasStoodStill = error instanceof DevToolsTimeout && context.getSnapshot().standstill !== null
       const isOutdated = hasStoodStill || isPageReplaced(error)
       if (isOutdated) await pause(replacementMs)
       if (!isCurrent()) return

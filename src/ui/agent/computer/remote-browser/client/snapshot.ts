@@ -29,8 +29,8 @@ export interface RemoteBrowserSnapshot {
   readonly loading: boolean
   /** The selected tab is attached and sends its picture. */
   readonly pageReady: boolean
-  /** The selected tab does not answer: most likely it asked something while nobody was there. */
-  readonly pageWaiting: boolean
+  /** Why the selected tab does not answer: most likely it asked something while nobody was there, or it has crashed. */
+  readonly standstill: 'question' | 'crash' | null
   readonly error: string | null
   readonly dialog: PageDialog | null
   readonly extensions: readonly BrowserExtension[]
@@ -52,7 +52,7 @@ export const initialSnapshot: RemoteBrowserSnapshot = {
   canForward: false,
   loading: false,
   pageReady: false,
-  pageWaiting: false,
+  standstill: null,
   error: null,
   dialog: null,
   extensions: [],
