@@ -18,17 +18,22 @@ async function openPage(page: Page, address: string): Promise<void> {
   await field.press('Enter')
 }
 
+/** Where the web page begins that is shown. */
+const placeOfPage = (page: Page) =>
+  page.evaluate(() => {
+    const toolbar = document.querySelector('[aria-label="Browser address"]')!.closest('section')!
+    const { x, y } = toolbar.lastElementChild!.getBoundingClientRect()
+    return { x, y }
+  })
+
 /** Clicks at a place of the web page that is shown, with the mouse of the desktop. */
 async function clickInPage(page: Page, desktop: Desktop, top: number, left = 150): Promise<void> {
-  const [x, y] = await page.evaluate(() => {
-    const toolbar = document.querySelector('[aria-label="Browser address"]')!.closest('section')!
-    const { x: areaX, y: areaY } = toolbar.lastElementChild!.getBoundingClientRect()
-    return [screenX + areaX, screenY + outerHeight - innerHeight + areaY]
-  })
+  const area = await placeOfPage(page)
+  const frame = await page.evaluate(() => ({ x: screenX, y: screenY + outerHeight - innerHeight }))
   await desktop.act(
     'mousemove',
-    String(Math.round(x! + left)),
-    String(Math.round(y! + top)),
+    String(Math.round(frame.x + area.x + left)),
+    String(Math.round(frame.y + area.y + top)),
     'sleep',
     '0.2',
     'click',
@@ -128,6 +133,42 @@ test('the browser behind web pages ends with the sign-in, and with a killed appl
   await titled(application.page, 'Nobody')
   await application.kill()
   await eventually(async () => expect(await processesOf(house.dataFolder)).toEqual([]))
+}, 180_000)
+
+test('another person is nobody to the sites of the first one, who is known there again afterwards', async () => {
+  const site = await openTestSite()
+  const house = await buildHouse()
+  const application = await house.start({ env: { APPROVE_SIGN_IN: 'no' } })
+  const { page } = application
+  const signInAs = async (account: string) => {
+    const known = await house.openedAddresses()
+    const signedIn = call(application, 'signIn')
+    const address = await eventually(async () => {
+      const opened = await house.openedAddresses()
+      expect(opened.length).toBeGreaterThan(known.length)
+      return new URL(opened.at(-1)!)
+    })
+    const login = address.searchParams.get('login')!
+    await fetch(address, { method: 'POST', body: new URLSearchParams({ login, decision: 'approve', account }) })
+    await signedIn
+  }
+  await signInAs('user_ada org_studio')
+  await openPage(page, site.origin)
+  await titled(page, 'Nobody')
+  await eventually(async () => {
+    const { x, y } = await placeOfPage(page)
+    await page.mouse.click(x + 150, y + 20)
+    await page.getByRole('tab', { name: /^Ada/ }).waitFor({ timeout: 2000 })
+  })
+  await call(application, 'signOut')
+  await signInAs('user_ines org_studio')
+  expect(await page.getByRole('tab', { name: /^Ada/ }).count()).toBe(0)
+  await openPage(page, site.origin)
+  await titled(page, 'Nobody')
+  await call(application, 'signOut')
+  await signInAs('user_ada org_studio')
+  await openPage(page, site.origin)
+  await titled(page, 'Ada')
 }, 180_000)
 
 test('an agent shows a page that it has made, and is told what the person looks at', async () => {

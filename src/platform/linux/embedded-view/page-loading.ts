@@ -52,7 +52,8 @@ export function createPageLoading(
     const { targetInfo } = await browser.send<{ targetInfo: { title: string } }>('Target.getTargetInfo', {
       targetId: pageId,
     })
-    return targetInfo.title
+    // The page of the start is called by its address.
+    return committed === '' || committed === 'about:blank' ? '' : targetInfo.title
   }
 
   session.on<{ frameId: string }>('Page.frameStartedLoading', ({ frameId }) => {

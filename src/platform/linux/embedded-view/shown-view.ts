@@ -1,14 +1,18 @@
 import type { Point, Rectangle } from '../../contract.ts'
 import type { WebViewOptions } from '../../web-view-contract.ts'
 import { type DeveloperTools, openDeveloperTools } from './developer-tools.ts'
+import { createOpenQuestion, type OpenQuestion } from './open-question.ts'
 import type { PageScreen } from './page-screen.ts'
-import type { StageReport } from './page-scripts/stage-types.ts'
+import type { Display, StageReport } from './page-scripts/stage-types.ts'
 import type { Actor, Stage } from './stage.ts'
 import { quietly, type ViewParts, type WithParts } from './view-parts.ts'
 
 /** A view as the person sees it: the page or its developer tools, at its place in the window. */
 export interface ShownView {
   readonly actor: Actor
+  ask: OpenQuestion['ask']
+  /** The page has gone on without an answer. */
+  questionEnded(): void
   /** Where the pointer was last, in the page. */
   pointer(): Point
   rectangle(): Rectangle | null
@@ -29,6 +33,7 @@ export function createShownView(
 ): ShownView {
   let pointer: Point = { x: 0, y: 0 }
   let rectangle: Rectangle | null = null
+  const question = createOpenQuestion(async (asked) => (await stage()?.call(actor, 'ask', asked)) ?? null)
   let tools: DeveloperTools | null = null
   let wantsTools = false
 
@@ -61,31 +66,48 @@ export function createShownView(
     },
   }
 
-  /** Follows the newest wish only: a pane that is dragged has many. */
-  let following: Promise<void> | null = null
-  const follow = async (parts: ViewParts) => {
-    const { screen, sleep, partition, page } = parts
-    for (;;) {
-      const place = rectangle
-      const current = shownScreen(parts)
-      const display = await stage()?.place(actor, place)
-      if (place && display) {
-        partition.setFront(page.id)
-        await sleep.setAwake(true)
-        if (current !== screen) await screen.hide()
-        await current.show({ width: place.width, height: place.height, ...display })
-      } else {
-        await tools?.hide()
-        await screen.hide()
-        await sleep.setAwake(false)
-      }
-      if (place === rectangle && current === shownScreen(parts)) return
+  /** What is done for the newest wish only: a pane that is dragged has many. */
+  const followNewest = (work: (parts: ViewParts) => Promise<unknown>) => {
+    let following: Promise<void> | null = null
+    let isDone = true
+    return () => {
+      isDone = false
+      following ??= withParts(async (parts) => {
+        try {
+          while (!isDone) {
+            isDone = true
+            await work(parts)
+          }
+        } finally {
+          // At once, or a wish that comes now would be forgotten.
+          following = null
+        }
+      })
+      return following
     }
   }
-  const show = () => {
-    following ??= withParts((parts) => follow(parts).finally(() => (following = null)))
-    return following
-  }
+  let display: Display | null = null
+  const placeStage = followNewest(async () => {
+    display = (await stage()?.place(actor, rectangle)) ?? null
+    if (display) question.pageShown()
+  })
+  // A page that asks something answers nothing else. The window must not wait for it.
+  const placePage = followNewest(async (parts) => {
+    const { screen, sleep, partition, page } = parts
+    const current = shownScreen(parts)
+    if (rectangle && display) {
+      const { width, height } = rectangle
+      partition.setFront(page.id)
+      await sleep.setAwake(true)
+      if (current !== screen) await screen.hide()
+      await current.show({ width, height, ...display })
+    } else {
+      await tools?.hide()
+      await screen.hide()
+      if (!question.isOpen()) await sleep.setAwake(false)
+    }
+  })
+  const show = () => placeStage().then(placePage)
 
   let changingTools: Promise<void> | null = null
   const followTools = async ({ partition, page }: ViewParts) => {
@@ -119,6 +141,11 @@ export function createShownView(
 
   return {
     actor,
+    ask: (asked) => question.ask(asked).finally(() => quietly(placePage())),
+    questionEnded() {
+      question.end()
+      quietly(stage()?.call(actor, 'endQuestion'))
+    },
     pointer: () => pointer,
     rectangle: () => rectangle,
     place(next) {

@@ -70,8 +70,11 @@ export function createStage(session: DevToolsSession, guard: PageGuard): Stage {
       }
       await laid
       if (rectangle && onStage !== actor) return null
-      // The page before it would be seen for a moment.
-      if (isNew) await guard.run(callStage, ['clear', []])
+      if (isNew) {
+        await guard.run(callStage, ['withdrawQuestion', []])
+        // The page before it would be seen for a moment.
+        await guard.run(callStage, ['clear', []])
+      }
       return guard.run<Display>(callStage, ['place', [rectangle, actor.cornerRadius]])
     },
     isOn: (actor) => onStage === actor,

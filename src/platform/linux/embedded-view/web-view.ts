@@ -100,7 +100,7 @@ export function createWebView(
       if (!isClosed && options.mayNavigate(request.address)) load(request)
     },
     async signIn(address, realm) {
-      const answer = await stage()?.call(actor, 'ask', {
+      const answer = await shown.ask({
         heading: `Sign in to ${new URL(address).host}`,
         message: realm,
         accept: 'Sign in',
@@ -150,8 +150,8 @@ export function createWebView(
     const { browser } = partition.connection
     const viewed = createViewedPage(partition.connection, page.session, {
       told,
-      ask: async (question) => (await stage()?.call(actor, 'ask', question)) ?? null,
-      questionEnded: () => quietly(stage()?.call(actor, 'endQuestion')),
+      ask: shown.ask,
+      questionEnded: shown.questionEnded,
       chooseFiles: async (wish) => (await stage()?.chooseFiles(actor, wish)) ?? [],
       pointer: shown.pointer,
     })

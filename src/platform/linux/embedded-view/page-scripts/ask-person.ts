@@ -27,8 +27,8 @@ export function askPerson(): void {
     return field
   }
 
-  let endQuestion: (() => void) | null = null
-  const more: Pick<PageStage, 'pick' | 'ask' | 'endQuestion' | 'chooseFiles'> = {
+  let endQuestion: ((isAccepted: boolean | null) => void) | null = null
+  const more: Pick<PageStage, 'pick' | 'ask' | 'endQuestion' | 'withdrawQuestion' | 'chooseFiles'> = {
     /** An invisible field of ours over the page's own opens its list at the same place. */
     async pick(request) {
       const { rect, isRtl } = request
@@ -55,7 +55,7 @@ export function askPerson(): void {
     },
 
     ask({ heading, message, fields, accept, cancel }: Question): Promise<QuestionAnswer> {
-      endQuestion?.()
+      endQuestion?.(false)
       const form = document.createElement('form')
       form.role = 'alertdialog'
       form.ariaLabel = heading
@@ -73,13 +73,13 @@ export function askPerson(): void {
       view.append(form)
       ;(inputs[0] ?? yes).focus()
       return new Promise((resolve) => {
-        const end = (isAccepted: boolean) => {
+        const end = (isAccepted: boolean | null) => {
           endQuestion = null
           form.remove()
-          backToPage()
+          if (isAccepted !== null) backToPage()
           resolve({ isAccepted, values: inputs.map((input) => input.value) })
         }
-        endQuestion = () => end(false)
+        endQuestion = end
         form.addEventListener('submit', (event) => {
           event.preventDefault()
           end(true)
@@ -91,7 +91,8 @@ export function askPerson(): void {
         })
       })
     },
-    endQuestion: () => endQuestion?.(),
+    endQuestion: () => endQuestion?.(false),
+    withdrawQuestion: () => endQuestion?.(null),
 
     async chooseFiles({ isMultiple, accept }) {
       const field = Object.assign(document.createElement('input'), { type: 'file', multiple: isMultiple, accept })

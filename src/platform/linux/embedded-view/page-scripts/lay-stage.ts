@@ -83,7 +83,7 @@ export function layStage(binding: string, picturePath: string): void {
   let before: EventTarget | null = null
   addEventListener('focusout', (event) => event.target !== host && (before = event.target), { capture: true })
 
-  const stage: Omit<PageStage, 'pick' | 'ask' | 'endQuestion' | 'chooseFiles'> = {
+  const stage: Omit<PageStage, 'pick' | 'ask' | 'endQuestion' | 'withdrawQuestion' | 'chooseFiles'> = {
     host,
     root,
     view,

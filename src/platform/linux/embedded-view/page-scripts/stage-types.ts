@@ -74,7 +74,8 @@ export interface Question {
 }
 
 export interface QuestionAnswer {
-  readonly isAccepted: boolean
+  /** Null: another page has taken the place, and the question is still open. */
+  readonly isAccepted: boolean | null
   readonly values: readonly string[]
 }
 
@@ -103,6 +104,7 @@ export interface PageStage {
   pick(request: PickerRequest): Promise<void>
   ask(question: Question): Promise<QuestionAnswer>
   endQuestion(): void
+  withdrawQuestion(): void
   chooseFiles(wish: { readonly isMultiple: boolean; readonly accept: string }): Promise<readonly File[]>
 }
 
