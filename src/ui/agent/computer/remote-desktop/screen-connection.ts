@@ -47,6 +47,8 @@ export function connectScreen(options: ScreenConnectionOptions): ScreenConnectio
   let isOver = false
 
   const fail = (error: string) => {
+    // What went wrong first is the reason; the end follows from it.
+    if (isOver) return
     isOver = true
     clearTimeout(timer)
     if (signal.aborted) return
@@ -117,9 +119,13 @@ export function connectScreen(options: ScreenConnectionOptions): ScreenConnectio
         fit()
         onStatus({ connected: true, error: null })
       })
-      screen.addEventListener('securityfailure', () =>
-        fail('The computer connection could not be authenticated. Reconnect to try again.'),
-      )
+      const refused = () => fail('The computer connection could not be authenticated. Reconnect to try again.')
+      screen.addEventListener('securityfailure', refused)
+      screen.addEventListener('credentialsrequired', () => {
+        refused()
+        // It would wait for them for ever.
+        screen.disconnect()
+      })
       screen.addEventListener('disconnect', () => fail('The computer connection ended. Reconnect to continue.'))
     })
     .catch(() => fail('The computer viewer could not load. Reconnect to try again.'))
