@@ -150,7 +150,11 @@ export function addComputerRoutes(api: Api, service: Service): Computers {
 
   api.post(`${orletPath}/terminal/connect`, async (c) => {
     await readBody(c, {})
-    return json(connection(agentOf(service, c), '/terminal'))
+    const agent = agentOf(service, c)
+    const computer = computerOf(agent)
+    // Who wants a shell waits for the computer.
+    if (computer.state === 'not_started' && agent.canManage && missing.length === 0) computer.started = start(computer)
+    return json(connection(agent, '/terminal'))
   })
 
   /** Each agent has the same ones. */

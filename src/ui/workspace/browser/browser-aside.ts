@@ -21,9 +21,9 @@ export interface BrowserOpening {
   readonly isExpanded: boolean
 }
 
-/** A page on this computer, or the agent's computer. */
+/** A page on this computer, the agent's computer, or a shell there. */
 export interface BrowserWish {
-  readonly location: 'local' | 'remote'
+  readonly location: 'local' | 'remote' | 'terminal'
   readonly url?: string
   readonly tabId?: string
 }
@@ -70,6 +70,7 @@ export function createBrowserAside(
 
   function fulfil({ location, url, tabId }: BrowserWish): void {
     if (location === 'remote') pane?.showRemote()
+    else if (location === 'terminal') pane?.openTerminal()
     else if (url !== undefined) pane?.openLocal(url, tabId)
   }
   /** Without anybody to take it, it waits for the pane. */

@@ -108,6 +108,7 @@ function Pane({ opening, isShown }: { opening: BrowserOpening; isShown: boolean 
       aria-label="Browser"
       hidden={!isShown}
       data-browser={isShown || undefined}
+      data-expanded={isExpanded || undefined}
       className={mergeClassNames(
         'desktop-agent-browser my-2 me-2 flex w-(--desktop-browser-custom,40rem) min-w-96 shrink flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg [&[hidden]]:hidden',
         'max-[999px]:w-auto max-[999px]:min-w-0 max-[999px]:flex-1',

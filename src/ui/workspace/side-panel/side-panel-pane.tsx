@@ -7,6 +7,7 @@ import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { useBrowserAside } from '../browser/browser-context.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { focusComposer } from '../conversation/composer-focus.ts'
@@ -113,6 +114,7 @@ function useHost() {
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   const documentPlace = useShell(documentScopeKey)
   const openLink = useOpenLink()
+  const browser = useBrowserAside()
   return useMemo(() => {
     if (!agent || !data || organizationId === null) return null
     return {
@@ -134,6 +136,7 @@ function useHost() {
         showConversation(workspace, agent.id, id)
       },
       openLink,
+      openTerminal: () => browser.open('button', { location: 'terminal' }),
       tryInComposer(text: string) {
         workspace.setComposer(agent.id, (draft) => ({
           ...draft,
@@ -143,5 +146,5 @@ function useHost() {
         focusComposer(agent.id)
       },
     }
-  }, [workspace, panel, agent, data, organizationId, conversationId, documentPlace, openLink])
+  }, [workspace, panel, agent, data, organizationId, conversationId, documentPlace, openLink, browser])
 }

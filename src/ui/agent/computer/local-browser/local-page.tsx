@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { BrowserPage } from '#bridge/records.ts'
 import { errorText } from '#shared/api-error.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
@@ -26,6 +26,12 @@ export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
   const { page, error, go, command } = useNativePage(options, area, onPage)
   const [refusal, setRefusal] = useState<string | null>(null)
   const problem = refusal ?? error ?? page.error
+
+  const isEmpty = options.initialUrl === ''
+  useEffect(() => {
+    // Whoever opens a tab goes on with its address.
+    if (isEmpty) address.current?.focus()
+  }, [isEmpty])
 
   const openExternal = (url: string) => {
     setRefusal(null)

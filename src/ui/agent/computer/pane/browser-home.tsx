@@ -83,7 +83,7 @@ export function BrowserHome({ location, recents, canOpenTerminal, onNavigate, on
               <button
                 key={choice}
                 type="button"
-                aria-pressed={isCurrent || undefined}
+                aria-pressed={choice === 'local' || choice === 'remote' ? isCurrent : undefined}
                 onClick={() => onChoose(choice)}
                 className={mergeClassNames(
                   'flex h-14 min-w-0 cursor-pointer items-center gap-3 rounded-lg px-3 text-start transition-colors duration-hover',

@@ -6,7 +6,7 @@ import type { RemoteBrowserTab } from '#ui/state/cache/rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import type { BrowserContext } from '#ui/state/delivery/types.ts'
-import { LocalPage } from '../local-browser/local-page.tsx'
+import { type HomeActions, LocalPage } from '../local-browser/local-page.tsx'
 import { localTabTitle, newLocalTab, useLocalTabs } from '../local-browser/use-local-tabs.ts'
 import { createVisitLog } from '../local-browser/visits.ts'
 import type { WindowExpansion } from '../remote-browser/window-expansion.tsx'
@@ -36,6 +36,7 @@ export interface ConversationBrowserHandle {
   openLocal(url?: string, tabId?: string): void
   closeLocal(tabId: string): void
   showRemote(): void
+  openTerminal(): void
   /** What the person looks at, for the message that they send. */
   context(): BrowserContext
 }
@@ -48,8 +49,8 @@ export interface ConversationBrowserProps {
   agentId: string
   /** Of the sign-in. */
   navigationGeneration: number
-  /** What it opens with: a page on this computer, or the agent's computer. */
-  initial: { readonly location: 'local' | 'remote'; readonly url?: string; readonly tabId?: string }
+  /** What it opens with: a page on this computer, the agent's computer, or a shell there. */
+  initial: { readonly location: PaneTab['location']; readonly url?: string; readonly tabId?: string }
   /** The agent is at work in this conversation. */
   working: boolean
   /** Whether anybody can see the pane. A hidden one keeps its shells, but not the computer. */
@@ -64,6 +65,7 @@ const noTabs: readonly never[] = []
 /** Under which the pages visited on this computer are remembered, for all agents. */
 const localScope = 'local'
 const ignoreFailure = () => undefined
+const newTerminalId = () => `terminal:${crypto.randomUUID()}`
 
 /** The pane beside a conversation: web pages on this computer, and the agent's with its browser, screen and shells. */
 export function ConversationBrowser({ api, data, organizationId, agentId, ...props }: ConversationBrowserProps) {
@@ -74,10 +76,12 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
   const localRecents = useRow(data.browserRecents, localScope)?.entries ?? noTabs
   const cached = useRow(canManageAgent ? data.remoteBrowserTabs : null, agentId)?.tabs ?? noTabs
   const computer = useRef<RemoteComputerHandle>(null)
-  const [terminals, setTerminals] = useState<readonly string[]>([])
   const { location, url: firstUrl, tabId: firstId } = props.initial
+  const [terminals, setTerminals] = useState(() => (location === 'terminal' ? [newTerminalId()] : []))
   const local = useLocalTabs(() => (location === 'local' ? [newLocalTab(firstUrl, firstId)] : []))
-  const [selected, setSelected] = useState(() => local.tabs[0]?.id ?? remotePlaceholder)
+  const [selected, setSelected] = useState(() => local.tabs[0]?.id ?? terminals[0] ?? remotePlaceholder)
+  /** The empty tab on this computer whose place a new tab of the remote browser takes as soon as it shows. */
+  const replaced = useRef<string>(null)
   const [logVisit] = useState(() =>
     createVisitLog((visit) => void data.recordBrowserVisit(localScope, 0, visit).catch(ignoreFailure)),
   )
@@ -131,6 +135,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
       if (local.tabs.some(({ id }) => id === tabId)) close(tabId)
     },
     showRemote: () => select(remotePlaceholder),
+    openTerminal: () => openTerminal(),
   }))
 
   function select(id: string) {
@@ -141,13 +146,19 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
       if (isRemoteTab(id)) remote.select(targetIdOf(id))
     } else {
       remote.client?.closeExtensionPopup()
+      if (replaced.current === id) replaced.current = null
       setSelected(id)
     }
   }
 
-  function openTab() {
+  function replaceByRemoteTab(localTab: string) {
     select(remotePlaceholder)
-    if (computer.current?.showBrowser() ?? true) remote.openTab()
+    if (view === 'desktop-only' || computer.current?.showBrowser() === false) return
+    replaced.current = localTab
+    remote.openTab(() => {
+      if (replaced.current === localTab) local.close(localTab)
+      replaced.current = null
+    })
   }
 
   function closeRemoteTab(targetId: string) {
@@ -161,18 +172,19 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
     if (isRemoteTab(id)) return closeRemoteTab(targetIdOf(id))
     const neighbour = id === shownId ? neighbourOf(tabs, id) : null
     if (id === remotePlaceholder) {
-      if (tabs.length === 1) return onClose()
       setHasRemote(false)
+      setView(null)
+      remote.forgetTab()
     }
     setTerminals(terminals.filter((terminal) => terminal !== id))
     local.close(id)
     if (neighbour !== null) select(neighbour)
-    else if (id === shownId) select(local.open())
+    else if (id === shownId) openPage()
   }
 
   /** In the place of the empty tab that it was chosen in. */
   function openTerminal(replaced?: string) {
-    const id = `terminal:${crypto.randomUUID()}`
+    const id = newTerminalId()
     setTerminals([...terminals, id])
     if (replaced !== undefined) {
       setOrder(nextOrder.map((each) => (each === replaced ? id : each)))
@@ -187,6 +199,8 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
     else setView('desktop')
   }
 
+  const openPage = (url?: string) => select(local.open(url))
+
   const onlyDesktop = () => {
     remote.forgetWishes()
     setView('desktop-only')
@@ -198,12 +212,22 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
     if (destination === 'terminal') openTerminal(localTab)
     else if (destination === 'desktop') openDesktop()
     else if (isHere) focusAddress()
-    else if (localTab === undefined) select(local.open())
-    else {
-      openTab()
-      local.close(localTab)
-    }
+    else if (localTab === undefined) openPage()
+    else replaceByRemoteTab(localTab)
   }
+
+  const renderHome =
+    (localTab?: string) =>
+    ({ navigate, focusAddress }: HomeActions) => (
+      <BrowserHome
+        location={localTab === undefined ? 'remote' : 'local'}
+        recents={localTab === undefined ? recents : localRecents}
+        tools={props.tools}
+        canOpenTerminal={canManageAgent}
+        onNavigate={navigate}
+        onChoose={(destination) => choose(destination, focusAddress, localTab)}
+      />
+    )
 
   return (
     <div className="@container/browser flex min-h-0 flex-1 flex-col">
@@ -211,8 +235,10 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
         tabs={tabs}
         selected={shownId}
         onSelect={select}
-        onNewTab={() => select(local.open())}
+        onNewTab={() => openPage()}
         onCloseTab={close}
+        // The browser and the desktop of the computer have a button of their own for this.
+        onRestore={props.expansion.expanded && !isRemoteShown ? props.expansion.toggle : undefined}
         onClose={onClose}
       >
         <span ref={setToggleSlot} className="contents" />
@@ -228,16 +254,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
                 local.report(id, page)
                 logVisit(id, page)
               }}
-              renderHome={({ navigate, focusAddress }) => (
-                <BrowserHome
-                  location="local"
-                  recents={localRecents}
-                  tools={props.tools}
-                  canOpenTerminal={canManageAgent}
-                  onNavigate={navigate}
-                  onChoose={(destination) => choose(destination, focusAddress, id)}
-                />
-              )}
+              renderHome={renderHome(id)}
             />
           </ErrorBoundary>
         </Panel>
@@ -249,7 +266,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
             onOpenDesktop={openDesktop}
             onOpenLink={(link) => {
               const url = normalizeWebUrl(link)
-              if (url) select(local.open(url))
+              if (url) openPage(url)
             }}
           />
         </Panel>
@@ -267,7 +284,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
               registerControl={remote.register}
               onView={setView}
               onShow={() => select(remotePlaceholder)}
-              onNewTab={openTab}
+              onNewTab={() => openPage()}
               onCloseTab={closeRemoteTab}
               onDesktopOnly={onlyDesktop}
               onDenied={() => {
@@ -276,16 +293,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
                 if (isRemoteShown) setSelected(remotePlaceholder)
                 remote.forgetWishes()
               }}
-              renderHome={({ navigate, focusAddress }) => (
-                <BrowserHome
-                  location="remote"
-                  recents={recents}
-                  tools={props.tools}
-                  canOpenTerminal={canManageAgent}
-                  onNavigate={navigate}
-                  onChoose={(destination) => choose(destination, focusAddress)}
-                />
-              )}
+              renderHome={renderHome()}
             />
           </ErrorBoundary>
         </Panel>

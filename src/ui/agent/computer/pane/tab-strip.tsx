@@ -21,10 +21,12 @@ export interface BrowserTabStripProps {
   onSelect: (id: string) => void
   onNewTab: () => void
   onCloseTab: (id: string) => void
+  /** Gives the window back what the pane took of it; absent while there is nothing to give back. */
+  onRestore?: (() => void) | undefined
   onClose: () => void
 }
 
-export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, ...props }: BrowserTabStripProps) {
+export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, onRestore, ...props }: BrowserTabStripProps) {
   const row = useRef<HTMLDivElement>(null)
   const selectedTab = () => row.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')
 
@@ -76,6 +78,18 @@ export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, ...props
       <IconButton icon={iconRegistry.Plus} label="New tab" size="compact" onClick={props.onNewTab} />
       <span className="flex-1" />
       {props.children}
+      {onRestore && (
+        <IconButton
+          icon={iconRegistry.MinimizeScreen}
+          label="Restore split view"
+          size="compact"
+          onClick={() => {
+            // The button goes, and must not take the focus along.
+            selectedTab()?.focus()
+            onRestore()
+          }}
+        />
+      )}
       <IconButton icon={iconRegistry.X} label="Close browser" size="compact" onClick={props.onClose} />
     </header>
   )

@@ -10,33 +10,46 @@ export interface RemoteControl {
   readonly rememberedTarget: { current: string | null }
   /** Selects the tab as soon as the browser can. */
   select(targetId: string): void
-  /** Opens a tab as soon as the browser can. */
-  openTab(): void
+  /** Opens a tab as soon as the browser can. Calls back once the person sees it. */
+  openTab(onShown: () => void): void
   /** Takes back what still waits. */
   forgetWishes(): void
+  /** Takes it back, and begins with the first tab the next time. */
+  forgetTab(): void
   register(client: RemoteBrowserClient, isAllowed: () => boolean): () => void
 }
 
 const noSubscription = () => () => undefined
+
+interface Wishes {
+  readonly target?: string
+  readonly newTab?: () => void
+}
+
+async function openTab(browser: RemoteBrowserClient, onShown: () => void): Promise<void> {
+  const opened = await browser.newTab()
+  const { activeId, pageReady } = browser.getSnapshot()
+  if (opened !== null && activeId === opened && pageReady) onShown()
+}
 
 /** The pane's side of the remote browser, over all its connections. */
 export function useRemoteControl(onTabs: (tabs: readonly RemoteBrowserTab[]) => void): RemoteControl {
   const [client, setClient] = useState<RemoteBrowserClient | null>(null)
   const snapshot = useSyncExternalStore(client?.subscribe ?? noSubscription, () => client?.getSnapshot() ?? null)
   const rememberedTarget = useRef<string | null>(null)
-  const wishes = useRef<{ target: string | null; hasNewTab: boolean }>({ target: null, hasNewTab: false })
+  const wishes = useRef<Wishes>({})
   const latestOnTabs = useRef(onTabs)
   useEffect(() => {
     latestOnTabs.current = onTabs
   })
 
   const fulfil = useCallback((browser: RemoteBrowserClient) => {
-    const { target, hasNewTab } = wishes.current
+    const { target, newTab } = wishes.current
     const { status, tabs, activeId } = browser.getSnapshot()
     if (status !== 'ready') return
-    wishes.current = { target: null, hasNewTab: false }
-    if (hasNewTab) void browser.newTab()
-    else if (target !== null && target !== activeId && tabs.some(({ targetId }) => targetId === target)) {
+    wishes.current = {}
+    if (newTab) void openTab(browser, newTab)
+    else if (target !== undefined && target !== activeId && tabs.some(({ targetId }) => targetId === target)) {
       browser.select(target)
     }
   }, [])
@@ -62,17 +75,22 @@ export function useRemoteControl(onTabs: (tabs: readonly RemoteBrowserTab[]) => 
     [fulfil],
   )
 
-  const wish = (next: typeof wishes.current) => {
+  const wish = (next: Wishes) => {
     wishes.current = next
     if (client) fulfil(client)
   }
+  const forgetWishes = () => void (wishes.current = {})
   return {
     client,
     snapshot,
     rememberedTarget,
     register,
-    select: (target) => wish({ target, hasNewTab: false }),
-    openTab: () => wish({ target: null, hasNewTab: true }),
-    forgetWishes: () => (wishes.current = { target: null, hasNewTab: false }),
+    select: (target) => wish({ target }),
+    openTab: (newTab) => wish({ newTab }),
+    forgetWishes,
+    forgetTab() {
+      forgetWishes()
+      rememberedTarget.current = null
+    },
   }
 }

@@ -37,6 +37,7 @@ export function AgentScreen() {
 
 /** The side panel's view of what runs on the agent's computer. */
 export function AgentProcesses() {
+  const { openTerminal } = usePanelHost()
   return (
     <ComputerPanel section="processes">
       {(controller, { computer, paused }) => (
@@ -48,6 +49,11 @@ export function AgentProcesses() {
                 Resume
               </Button>
             </div>
+          )}
+          {computer?.can_control && (
+            <Button variant="outline" icon={iconRegistry.Terminal} className="self-start" onClick={openTerminal}>
+              Open terminal
+            </Button>
           )}
           {computer && <ComputerProcessList processes={computer.processes} />}
         </>
