@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useState } from 'react'
+import { type ComponentProps, useLayoutEffect, useMemo, useState } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
@@ -10,10 +10,11 @@ import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { narrowWindow, normalizePaneWidths, paneElementIds, paneWidthVariables } from './chrome/pane-limits.ts'
 import { createBrowserAside } from './browser/browser-aside.ts'
-import { BrowserAsideProvider } from './browser/browser-context.ts'
+import { BrowserAsideProvider, useBrowserState } from './browser/browser-context.ts'
 import { besideBrowser, BrowserPane } from './browser/browser-pane.tsx'
 import { centreViewOf } from './centre-view.ts'
 import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
+import { useBorrowedWidth } from './chrome/use-borrowed-width.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
 import { ConversationSection } from './conversation/conversation-section.tsx'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
@@ -21,7 +22,7 @@ import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.
 import { sessionKey } from './scope.ts'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
-import { SidePanelProvider } from './side-panel/side-panel-context.ts'
+import { SidePanelProvider, useSidePanelView } from './side-panel/side-panel-context.ts'
 import { AgentHost, besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
 import { workspaceScreens } from './screens.ts'
 import { closeStore } from './store/close-store.ts'
@@ -62,7 +63,6 @@ export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspacePr
 
 function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const data = useShell((snapshot) => snapshot.data)
-  const savedWidths = useRow(data?.panelWidths, 'desktop')
   const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
@@ -74,12 +74,7 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
     else setIsCommandMenuOpen(!isCommandMenuOpen)
   })
   return (
-    <div
-      data-animating={isAnimating || undefined}
-      data-navigation-collapsed={collapsed || undefined}
-      style={paneWidthVariables(normalizePaneWidths(savedWidths))}
-      className="relative flex h-full min-h-0 w-full overflow-hidden data-resizing:cursor-col-resize data-resizing:select-none"
-    >
+    <Panes data-animating={isAnimating || undefined} data-navigation-collapsed={collapsed || undefined}>
       {!hasControlsInHeader(platform) && (
         <div className="desktop-window-control absolute start-21 top-3 z-32! in-data-navigation-collapsed:start-24">
           <SidebarToggle platform={platform} collapsed={collapsed} onToggle={toggleSidebar} />
@@ -112,7 +107,23 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
           toggleSidebar={toggleSidebar}
         />
       </ErrorBoundary>
-    </div>
+    </Panes>
+  )
+}
+
+/** Gives the panes their widths. What stands in them is not rendered again when these change. */
+function Panes(props: ComponentProps<'div'>) {
+  const data = useShell((snapshot) => snapshot.data)
+  const savedWidths = normalizePaneWidths(useRow(data?.panelWidths, 'desktop'))
+  const { isShown: hasBrowser } = useBrowserState()
+  const hasPanel = useSidePanelView()?.open
+  const borrowedWidth = useBorrowedWidth(hasPanel ? 'inspector' : hasBrowser ? 'browser' : null, savedWidths)
+  return (
+    <div
+      {...props}
+      style={paneWidthVariables({ ...savedWidths, ...borrowedWidth })}
+      className="relative flex h-full min-h-0 w-full overflow-hidden data-resizing:cursor-col-resize data-resizing:select-none"
+    />
   )
 }
 
