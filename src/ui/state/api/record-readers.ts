@@ -160,7 +160,9 @@ export const teamApp = recordOf<TeamApp>(
   {
     title: text,
     description: text,
-    author: recordOf<NonNullable<TeamApp['author']>>({}, { name: text }),
+    author: recordOf<NonNullable<TeamApp['author']>>({}, { id: text, name: text }),
+    can_message_author: flag,
+    conversation_id: text,
     url: text,
     icon_url: text,
     deployments_count: number,

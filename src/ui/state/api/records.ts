@@ -104,7 +104,11 @@ export interface TeamApp {
   readonly title?: string
   readonly description?: string
   /** The agent that published it. */
-  readonly author?: { readonly name?: string }
+  readonly author?: { readonly id?: string; readonly name?: string }
+  /** The person may write to that agent. */
+  readonly can_message_author?: boolean
+  /** Where the agent made it. */
+  readonly conversation_id?: string | null
   readonly url?: string
   readonly icon_url?: string | null
   readonly deployments_count?: number

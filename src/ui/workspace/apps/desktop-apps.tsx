@@ -9,13 +9,16 @@ import type { TeamApp } from '#ui/state/api/records.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { useBrowserAside } from '../browser/browser-context.ts'
 import { ScreenFrame } from '../chrome/screen-frame.tsx'
-import { openLink } from '../conversation/failures.ts'
 import { focusAppsButton } from './apps-button.ts'
+import { openTeamApp } from './open-team-app.ts'
 
 /** The pages that the agents of the organization published. */
 export function DesktopApps() {
-  const { workspace, api } = useWorkspace()
+  const access = useWorkspace()
+  const { workspace } = access
+  const aside = useBrowserAside()
   const data = useShell((snapshot) => snapshot.data)
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   const section = useRef<HTMLElement>(null)
@@ -27,11 +30,6 @@ export function DesktopApps() {
   const close = () => {
     workspace.setAppsOpen(false)
     focusAppsButton()
-  }
-  const open = ({ id: siteId, url }: TeamApp) => {
-    if (!isWebUrl(url)) return
-    api.teamAppOpened({ organizationId, siteId, view: 'external' }).catch(() => undefined)
-    openLink(workspace, url)
   }
   const showPage = (next: readonly string[]) => {
     setCursors(next)
@@ -56,7 +54,12 @@ export function DesktopApps() {
         <p className="m-0 mb-5 text-fg-muted">
           Pages your agents published. Open one to use it or ask its agent for changes.
         </p>
-        <AppPage data={data} cursors={cursors} onShow={showPage} onOpen={open} />
+        <AppPage
+          data={data}
+          cursors={cursors}
+          onShow={showPage}
+          onOpen={(app) => void openTeamApp(access, aside, app)}
+        />
       </ScrollArea>
     </ScreenFrame>
   )
