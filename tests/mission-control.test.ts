@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { buildHouse, call, eventually } from './support/house.ts'
+import { openTestSite } from './support/test-site.ts'
 
 test('agents that need the person are answered or put aside without the mouse', async () => {
   const house = await buildHouse()
@@ -69,4 +70,22 @@ test('a minimised window asks for nothing, and the map for three cards at once',
   log.clear()
   await pause(8000)
   expect(log.find('mission_control')).toEqual([])
+})
+
+test('an app opens beside the agent that made it, and shows what is published anew', async () => {
+  const site = await openTestSite()
+  const house = await buildHouse()
+  const [board] = house.service.state.organizations[0]!.teamApps
+  Object.assign(board!, { url: site.origin })
+  const app = await house.start()
+  await call(app, 'signIn')
+  const { page } = app
+  await page.getByRole('button', { name: 'Apps', exact: true }).click()
+  await page.getByRole('button', { name: /^Fare board/ }).click()
+  await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
+  const loads = () => site.told.filter((text) => text === 'bridge undefined').length
+  await eventually(() => expect(loads()).toBe(1))
+  await eventually(() => expect(house.service.log.find('GET /agent_sites/site_fare_board')).not.toEqual([]))
+  Object.assign(board!, { deployments_count: 8 })
+  await eventually(() => expect(loads()).toBe(2))
 })

@@ -53,7 +53,7 @@ test('the last view is for its own user, in its own build, until the sign-out', 
   }
 
   const shown = await nextStart()
-  expect(shown).toContain('<p>A secret for $1</p></div><div id="root" inert>')
+  expect(shown).toContain('<p>A secret for $1</p></div><div id="root" inert aria-hidden="true">')
   expect(shown).toContain('<html style="color:&#34;$&#38;&#34;">')
   expect(shown).toContain('p::before{content:"<\\/style>"}')
   // A reload shows the page as it is.

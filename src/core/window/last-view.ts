@@ -52,7 +52,7 @@ export function documentWith(view: LastView, document: string, css: string): str
     .replace(
       '<div id="root"',
       (root) =>
-        `<div id="${lastViewElement}" data-late-code="${escapeValue(JSON.stringify(lateCode))}" data-places="${escapeValue(places)}">${html}</div>${root} inert`,
+        `<div id="${lastViewElement}" data-late-code="${escapeValue(JSON.stringify(lateCode))}" data-places="${escapeValue(places)}">${html}</div>${root} inert aria-hidden="true"`,
     )
 }
 

@@ -26,12 +26,19 @@ export interface StandIn {
   leave(): EarlyInput | null
 }
 
+/** Until then, keys, clicks and screen readers find only the last view. */
+function showPage(): void {
+  const root = document.getElementById('root')!
+  root.inert = false
+  root.ariaHidden = null
+}
+
 export function findStandIn(): StandIn | null {
   const view = document.getElementById(lastViewElement)
   // The window may have another size or other colours now.
   if (!view?.checkVisibility()) {
     view?.remove()
-    document.getElementById('root')!.inert = false
+    showPage()
     return null
   }
   const field = view.querySelector('textarea')
@@ -61,7 +68,7 @@ export function findStandIn(): StandIn | null {
       const value = field?.value ?? ''
       const isFocused = field !== null && document.activeElement === field
       view.remove()
-      document.getElementById('root')!.inert = false
+      showPage()
       return {
         sent,
         typed: sent === null && value.startsWith(stored) ? value.slice(stored.length) : value,
