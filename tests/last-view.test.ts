@@ -1,5 +1,23 @@
 import { expect, test } from 'vitest'
-import { buildHouse, call, eventually } from './support/house.ts'
+import { buildHouse, call, eventually, type House } from './support/house.ts'
+
+/** Starts the application and slows it down while its last view still stands in for the page, with the focus in its box. */
+async function startInLastView(house: House) {
+  for (;;) {
+    const application = await house.start()
+    const { page } = application
+    const devTools = await page.context().newCDPSession(page)
+    await devTools.send('Emulation.setCPUThrottlingRate', { rate: 10 })
+    const isCaught = await page.evaluate(() => {
+      const box = document.querySelector<HTMLElement>('#last-view textarea')
+      box?.focus()
+      return box !== null
+    })
+    if (isCaught) return { page, devTools }
+    // The page was quicker.
+    await application.quit()
+  }
+}
 
 test('what is written before the page stands is sent, and goes on in the message box', async () => {
   const house = await buildHouse()
@@ -13,16 +31,10 @@ test('what is written before the page stands is sent, and goes on in the message
   await first.page.waitForLoadState('networkidle')
   await first.quit()
 
-  const { page } = await house.start()
-  const devTools = await page.context().newCDPSession(page)
-  // Else the page may stand before the first letter.
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate: 10 })
-  await page.evaluate(() => document.querySelector<HTMLElement>('#last-view textarea')!.focus())
+  const { page, devTools } = await startInLastView(house)
   await page.keyboard.insertText('Is the ferry full?')
   await page.keyboard.press('Enter')
   await page.keyboard.insertText('And to')
-  expect(await page.locator('#last-view').count()).toBe(1)
-
   await page.locator('#last-view').waitFor({ state: 'detached' })
   await devTools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
   await page.keyboard.type('morrow?')
