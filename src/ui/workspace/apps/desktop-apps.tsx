@@ -11,6 +11,7 @@ import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { ScreenFrame } from '../chrome/screen-frame.tsx'
+import { focusComposer } from '../conversation/composer-focus.ts'
 import { focusAppsButton } from './apps-button.ts'
 import { openTeamApp } from './open-team-app.ts'
 
@@ -29,7 +30,7 @@ export function DesktopApps() {
 
   const close = () => {
     workspace.setAppsOpen(false)
-    focusAppsButton()
+    if (!focusAppsButton()) focusComposer()
   }
   const showPage = (next: readonly string[]) => {
     setCursors(next)

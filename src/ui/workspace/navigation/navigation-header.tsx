@@ -130,6 +130,8 @@ function HeaderButtons({
           size="compact"
           pressed={apps.open}
           onClick={apps.toggle}
+          // Beside the toggle, the folded rail has room for one more button.
+          className={hasControlsInHeader(platform) ? 'group-data-collapsed/navigation:hidden' : undefined}
         />
       )}
       {create && (

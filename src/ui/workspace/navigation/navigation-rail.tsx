@@ -81,9 +81,9 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
           <Roster search={collapsed ? '' : (search ?? '')} />
         </ErrorBoundary>
       </ScrollArea>
-      <footer className="flex min-h-10 shrink-0 items-end gap-1 ps-2.5 pt-1 pb-0.5 group-data-collapsed/navigation:flex-col group-data-collapsed/navigation:items-center group-data-collapsed/navigation:ps-0">
+      <footer className="flex min-h-10 shrink-0 items-end gap-1 ps-2.5 pt-1 pb-0.5 group-data-collapsed/navigation:-mx-4.5 group-data-collapsed/navigation:flex-wrap group-data-collapsed/navigation:items-center group-data-collapsed/navigation:justify-center group-data-collapsed/navigation:ps-0">
         <AccountMenu />
-        <span className="flex-1" />
+        <span className="flex-1 group-data-collapsed/navigation:hidden" />
         {update && <update.UpdateButton beforeRestart={workspace.flushDraft} />}
         <StoreButton />
       </footer>

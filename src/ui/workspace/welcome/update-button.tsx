@@ -60,7 +60,7 @@ export function UpdateButton({ beforeRestart }: UpdateButtonProps) {
   }
 
   return (
-    <div className="flex min-w-0 flex-col items-end gap-1 group-data-collapsed/navigation:items-center">
+    <div className="flex min-w-0 flex-col items-end gap-1 group-data-collapsed/navigation:order-first group-data-collapsed/navigation:w-full group-data-collapsed/navigation:items-center">
       <Button
         variant="outline"
         size="compact"
@@ -80,6 +80,7 @@ export function UpdateButton({ beforeRestart }: UpdateButtonProps) {
       {showsDetail && detail && (
         <p
           aria-hidden
+          title={detail}
           className="line-clamp-2 text-end text-ui-xs text-pretty text-fg-muted group-data-collapsed/navigation:hidden"
         >
           {detail}
