@@ -25,7 +25,10 @@ const endings: { [Status in Interaction['delivery']['status']]?: string } = {
 }
 
 /** How the matter ended, or null while it is open. */
-export function accountOutcome(interaction: Interaction, approved: string): AccountState | null {
+export function accountOutcome(
+  interaction: Interaction,
+  { approved, processing }: { readonly approved: string; readonly processing: string },
+): AccountState | null {
   const { response, status, delivery } = interaction
   if (response) {
     const ending = endings[delivery.status] ?? ' · waiting for agent'
@@ -40,7 +43,7 @@ export function accountOutcome(interaction: Interaction, approved: string): Acco
     case 'cancelled':
       return { line: 'Cancelled', glyph: 'skip' }
     case 'processing':
-      return { line: 'Processing decision…', glyph: 'run' }
+      return { line: processing, glyph: 'run' }
     default:
       return { line: 'Request could not be completed', glyph: 'fail' }
   }

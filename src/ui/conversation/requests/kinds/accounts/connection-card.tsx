@@ -18,7 +18,7 @@ function partsOf({ kind, payload }: ConnectionProps['interaction']) {
 }
 
 function describe({ interaction, standing, entry }: ConnectionProps): AccountState {
-  const outcome = accountOutcome(interaction, 'Access approved')
+  const outcome = accountOutcome(interaction, { approved: 'Access approved', processing: 'Processing decision…' })
   if (outcome) return outcome
   const { connection, setup } = partsOf(interaction)
   if (!standing.isLive) return { line: 'Historical view · read only' }

@@ -11,7 +11,7 @@ type SlackProps = RequestCardProps<'slack_connect'>
 const provider = { toolkit: 'slack', name: 'Slack' }
 
 function describe({ interaction, standing, entry }: SlackProps): AccountState {
-  const outcome = accountOutcome(interaction, 'Slack connected')
+  const outcome = accountOutcome(interaction, { approved: 'Slack connected', processing: 'Processing…' })
   if (outcome) return outcome
   const { description, slack } = interaction.payload
   if (!standing.isLive) return { line: 'Historical view · read only' }

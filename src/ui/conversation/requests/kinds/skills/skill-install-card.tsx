@@ -9,6 +9,7 @@ import { CardFold, FoldChevron } from '../../../cards/frame/card-fold.tsx'
 import { linkClicks } from '../../../cards/frame/card-link.tsx'
 import { CardChoiceGroup, CardChoiceMark } from '../../../cards/kit/choices.tsx'
 import { CardButtonRow, CardFooter, CardStatusLine } from '../../../cards/kit/footer.tsx'
+import { CardIcon } from '../../../cards/kit/icon.tsx'
 import { CardPill } from '../../../cards/kit/marks.tsx'
 import { CardBody, CardSubheading, CardSurface, CardTitle, newWindow } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
@@ -80,6 +81,7 @@ export function AgentSkillInstallCard(props: SkillProps) {
         </span>
         <a href={source.url} {...newWindow} className="card-open">
           Revision {source.revision.slice(0, 7)}
+          <CardIcon name="out" size={12} />
         </a>
       </header>
       <CardTitle id={titleId}>{title}</CardTitle>
