@@ -3,7 +3,8 @@ import { isPageSeen, onAttentionChange } from './page-attention.ts'
 
 type Subscribe = (advance: (ms: number) => void) => () => void
 
-const onBeats: Subscribe = (advance) => subscribeToBeats(() => advance(beatMs))
+// In a frame, which tells first of animations that have ended: one that is moved on after its end would start again.
+const onBeats: Subscribe = (advance) => subscribeToBeats(() => requestAnimationFrame(() => advance(beatMs)))
 
 const onFrames: Subscribe = (advance) => {
   let last: number | null = null
@@ -15,15 +16,16 @@ const onFrames: Subscribe = (advance) => {
 
 /** Moves animations on in steps, as long as somebody can see one of them. */
 function createStepper(subscribe: Subscribe) {
-  const taken = new WeakMap<Element, Animation>()
+  // To ask an animation for its time or state makes the browser compute all styles that wait for it.
+  const taken = new Map<Element, { readonly animation: Animation; time: number }>()
   const moving = new Set<Element>()
   let stop: (() => void) | null = null
 
   const advance = (ms: number) => {
     for (const element of moving) {
-      const animation = taken.get(element)
-      // One that has ended would start again.
-      if (animation?.playState === 'paused') animation.currentTime = Number(animation.currentTime) + ms
+      const step = taken.get(element)
+      // One that has gone tells nobody.
+      if (step && element.isConnected) step.animation.currentTime = step.time += ms
     }
   }
   const update = () => {
@@ -46,13 +48,18 @@ function createStepper(subscribe: Subscribe) {
   return {
     take(element: Element, animation: Animation) {
       animation.pause()
-      taken.set(element, animation)
+      taken.set(element, { animation, time: Number(animation.currentTime) })
       observer.observe(element)
+    },
+    drop(element: Element) {
+      if (taken.delete(element)) observer.unobserve(element)
+      if (moving.delete(element)) update()
     },
     end() {
       endAttention()
       observer.disconnect()
       moving.clear()
+      taken.clear()
       update()
     },
   }
@@ -77,7 +84,9 @@ export function calmMotion(): () => void {
       .find((candidate) => candidate instanceof CSSAnimation && candidate.animationName === animationName)
     if (animation) stepper.take(target, animation)
   }
+  const drop = ({ animationName, target }: AnimationEvent) => steppers.get(animationName)?.drop(target as Element)
   document.addEventListener('animationstart', take, { signal: listening.signal })
+  document.addEventListener('animationcancel', drop, { signal: listening.signal })
   return () => {
     listening.abort()
     for (const stepper of steppers.values()) stepper.end()
