@@ -3,8 +3,8 @@ import { isPageSeen, onAttentionChange } from './page-attention.ts'
 
 type Subscribe = (advance: (ms: number) => void) => () => void
 
-// In a frame, which tells first of animations that have ended: one that is moved on after its end would start again.
-const onBeats: Subscribe = (advance) => subscribeToBeats(() => requestAnimationFrame(() => advance(beatMs)))
+// Not in a frame: what is moved on there needs a second one.
+const onBeats: Subscribe = (advance) => subscribeToBeats(() => advance(beatMs))
 
 const onFrames: Subscribe = (advance) => {
   let last: number | null = null
