@@ -1,4 +1,5 @@
 import { isApiStatus } from '#shared/api-error.ts'
+import type { AgentsPage } from '../api/records.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { closeConversation } from './close-conversation.ts'
 import { accessLost } from './refresh-rules.ts'
@@ -15,6 +16,13 @@ async function forget(cache: WorkspaceCache, agentId: string, wasSelected: boole
   }
 }
 
+/** What the page says of the whole workspace still holds, such as that new agents may be created. */
+function pageWithout(agentId: string, { cache, getSnapshot }: ControllerState): AgentsPage | null {
+  const { page } = getSnapshot()
+  const other = cache?.agents.toArray.find(({ id }) => id !== agentId)
+  return page && { ...page, selected_agent: null, agents: other ? [other.value] : [] }
+}
+
 /** Takes in that the open conversation of the selected agent was refused. */
 export type RefuseAgent = (agentId: string, refusal: unknown) => Promise<void> | void
 
@@ -25,7 +33,7 @@ export function loseAgent(state: ControllerState, agentId: string, refusal?: unk
   if (wasSelected) {
     state.selection++
     state.agentId = null
-    state.publish({ ...closeConversation(state), page: null, error: accessLost })
+    state.publish({ ...closeConversation(state), page: pageWithout(agentId, state), error: accessLost })
   } else state.publish()
   // A 401 ends the sign-in and not the access, so the next sign-in must find the cache whole.
   if (state.cache && !isApiStatus(refusal, 401)) void forget(state.cache, agentId, wasSelected)

@@ -340,7 +340,7 @@ test('a refused agent is forgotten; an expired sign-in keeps the cache', async (
 
   service.play(refuse(401))
   await workspace.refresh()
-  expect(workspace.getSnapshot()).toMatchObject({ page: null, conversation: null })
+  expect(workspace.getSnapshot()).toMatchObject({ page: { selected_agent: null }, conversation: null })
   service.play(null)
   service.signIn('org_1')
   await vi.waitFor(() => expect(workspace.getSnapshot().conversation?.messages[0]?.text).toBe('Hello from agent_b'))
@@ -348,7 +348,11 @@ test('a refused agent is forgotten; an expired sign-in keeps the cache', async (
   // Nor may what was on its way bring the agent back.
   service.play(refuse(403))
   await workspace.refresh()
-  expect(workspace.getSnapshot()).toMatchObject({ page: null, error: 'Agent access is no longer available.' })
+  // The rest of the page stays: without it nobody could create another agent.
+  expect(workspace.getSnapshot()).toMatchObject({
+    page: { selected_agent: null, agents: [{ id: 'agent_a' }] },
+    error: 'Agent access is no longer available.',
+  })
   service.emit('agent_b', 'snapshot', service.record('agent_b'))
   await vi.waitFor(() => expect(service.stored('conversations')).toMatchObject([{ agentId: 'agent_a' }]))
   expect(service.stored('pages').some(({ id }) => id === 'agent_b')).toBe(false)
