@@ -1,7 +1,7 @@
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { createSlots } from '#shared/slots.ts'
 import type { AgentsPage } from '../api/records.ts'
-import { cacheableConversation, carrySettledRun } from '../conversation/cached-record.ts'
+import { cacheableConversation, carrySettledRun, newestForCache } from '../conversation/cached-record.ts'
 import type { CacheContext } from './context.ts'
 import { lastGoodAgent } from './known-agents.ts'
 import type { LocalCollections } from './local-collections.ts'
@@ -36,7 +36,7 @@ export function createWarm(
     const read = await api.conversations.read({ organizationId, agentId, conversationId, runId: settled.runId })
     // Somebody else has saved a newer record meanwhile.
     if (!isCurrent() || conversations.collection.get(id)?.value !== cached?.value) return false
-    const value = cacheableConversation(settled.keep(read))
+    const value = cacheableConversation(newestForCache(settled.keep(read)))
     if (value) await conversations.save({ id, agentId, value, observedAt: Date.now() }, isCurrent)
     return true
   }

@@ -12,10 +12,26 @@ export function cacheableConversation(record: ConversationRecord | null | undefi
   return record && record.messages.length <= maxMessages && jsonBytes(record) <= maxBytes ? record : null
 }
 
-/** With the messages that have come since a page was read, it may be too long for the cache, which then gets its end. */
+/** Messages never change in place, so each is measured once. */
+const messageBytes = new WeakMap<ConversationMessage, number>()
+
+/**
+ * A page of long messages, or with those that have come since it was read, may be too large for the cache, which then
+ * gets its end: without it, nothing would tell of the agent's next replies.
+ */
 export function newestForCache(record: ConversationRecord): ConversationRecord {
-  if (record.messages.length <= maxMessages) return record
-  return { ...record, messages: record.messages.slice(-maxMessages), older_cursor: unknownCursor }
+  const { messages } = record
+  // One more for the comma that the last message lacks.
+  let room = maxBytes - jsonBytes({ ...record, messages: [] }) + 1
+  let start = messages.length
+  while (start > 0 && messages.length - start < maxMessages) {
+    room -= messageBytes.getOrInsertComputed(messages[start - 1]!, jsonBytes) + 1
+    if (room < 0) break
+    start--
+  }
+  // A last message that is too large by itself is left to the service.
+  if (start === 0 || start === messages.length) return record
+  return { ...record, messages: messages.slice(start), older_cursor: unknownCursor }
 }
 
 export interface SettledRun {

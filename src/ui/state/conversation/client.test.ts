@@ -375,6 +375,30 @@ describe('the view of a conversation', () => {
     }
   })
 
+  test('is cached with as many of its long messages as there is room for', () => {
+    const message = (id: string, length: number): ConversationMessage => ({
+      id,
+      role: 'assistant',
+      text: 'é'.repeat(length / 2),
+    })
+    const cachedIds = (...lengths: number[]) => {
+      const messages = lengths.map((length, index) => message(`m${index}`, length))
+      const cached = cacheableConversation(newestForCache({ ...idle, messages }))
+      return cached?.messages.map(({ id }) => id) ?? null
+    }
+    expect(cachedIds(200_000, 200_000)).toEqual(['m0', 'm1'])
+    expect(cachedIds(200_000, 200_000, 200_000)).toEqual(['m1', 'm2'])
+    expect(cachedIds(200_000, 600_000)).toBeNull()
+
+    const whole = { ...idle, messages: [message('m0', 200_000), message('m1', 200_000)] }
+    const missing = 524_288 - new TextEncoder().encode(JSON.stringify(whole)).length
+    const full = {
+      ...idle,
+      messages: [{ ...whole.messages[0]!, text: whole.messages[0]!.text + 'a'.repeat(missing) }, whole.messages[1]!],
+    }
+    expect(cacheableConversation(newestForCache(full))).toBe(full)
+  })
+
   test('gives up a run that stays silent for a minute', () => {
     const { client, clock, view } = start()
     client.submitting(input)
