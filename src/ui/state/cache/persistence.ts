@@ -4,12 +4,19 @@ import {
   type CacheLoadRequest,
   type CacheRequest,
   type CacheRow,
+  type CacheWriteRequest,
   readCacheRows,
 } from '#shared/cache-protocol.ts'
 import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { CachePersistence } from './types.ts'
 
 const answerLimitMs = 5000
+
+interface WaitingWrite {
+  readonly version: number
+  readonly rows: Map<string, CacheRow>
+  readonly written: Promise<void>
+}
 
 async function withLimit(answer: Promise<CacheAnswer>, { kind, collection }: CacheRequest): Promise<CacheAnswer> {
   const late = Promise.withResolvers<never>()
@@ -61,6 +68,22 @@ export function createCacheBridgePersistence(
   // not wait for each other: a message that is sent must be on disk at once.
   const queues = new Map<string, SerialQueue>()
   const writesOf = (collection: string) => queues.getOrInsertComputed(collection, createSerialQueue)
+  /** By collection, the last write that has not begun. */
+  const waiting = new Map<string, WaitingWrite>()
+
+  function queueWrite({ collection, version, put, remove, replace }: Omit<CacheWriteRequest, 'kind'>): WaitingWrite {
+    const rows = new Map(put.map((row) => [row.id, row]))
+    const write: WaitingWrite = {
+      version,
+      rows,
+      written: writesOf(collection).run(async () => {
+        if (waiting.get(collection) === write) waiting.delete(collection)
+        await send({ kind: 'write', collection, version, put: [...rows.values()], remove, replace })
+      }),
+    }
+    waiting.set(collection, write)
+    return write
+  }
 
   return {
     async load(collection, version, mode, ids) {
@@ -68,7 +91,13 @@ export function createCacheBridgePersistence(
       return load({ kind: 'load', collection, version, mode, ...(ids && { ids }) })
     },
     async write(collection, version, { put = [], remove = [], replace = false }) {
-      await writesOf(collection).run(() => send({ kind: 'write', collection, version, put, remove, replace }))
+      const last = waiting.get(collection)
+      // Who types fast changes a row anew before it is written. Only its latest state has to reach the disk.
+      const isOvertaken =
+        last?.version === version && !replace && remove.length === 0 && put.every(({ id }) => last.rows.has(id))
+      if (isOvertaken) for (const row of put) last.rows.set(row.id, row)
+      const { written } = isOvertaken ? last : queueWrite({ collection, version, put, remove, replace })
+      await written
     },
   }
 }

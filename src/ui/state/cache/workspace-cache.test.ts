@@ -239,8 +239,12 @@ test('a draft is stored while the rows of other collections are still on their w
     if (kind === 'write' && collection === 'drafts' && drafts++ === 0) await new Promise((done) => setTimeout(done, 20))
   }
   const pageSave = cache.savePage('a', { selected_agent: null, agents: [] })
-  await Promise.all(['One', 'Two', 'Sent'].map((text) => cache.saveDraft(draft({ text }))))
+  const first = cache.saveDraft(draft({ text: 'One' }))
+  await vi.waitFor(() => expect(drafts).toBe(1))
+  await Promise.all([first, ...['Two', 'Sent'].map((text) => cache.saveDraft(draft({ text })))])
   expect(await file.rows('drafts')).toMatchObject([{ text: 'Sent' }])
+  // What was changed again before its turn came is not written.
+  expect(drafts).toBe(2)
   page.resolve()
   await pageSave
 })
