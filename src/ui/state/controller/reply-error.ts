@@ -8,6 +8,8 @@ export interface ReplyError {
 export const draftsLost =
   'Quillmar’s files on this computer were damaged. Something you had written but not sent may be lost.'
 
+/** Said of a link that was followed. Reading the open conversation anew would not help. */
+const foreignLink = /^This (?:link|conversation) belongs to another organization\./
 const limitNotice =
   /^(?:(?:Claude|ChatGPT|Grok|Your provider)’s limit has been reached|(?:Claude|ChatGPT|Grok|The AI service) reached its rate or usage limit)\./
 /** `fetch failed` and `terminated` are what the core's own requests say. */
@@ -26,7 +28,8 @@ const cleaned = (text: string): string =>
 /** What a person reads of a failure, and whether it helps to try again. */
 export function describeReplyError(text: string): ReplyError {
   const message = cleaned(text)
-  if (message === accessLost || message === draftsLost || limitNotice.test(message)) return { message, retry: false }
+  const isFinal = message === accessLost || message === draftsLost
+  if (isFinal || foreignLink.test(message) || limitNotice.test(message)) return { message, retry: false }
   if (message.startsWith('The agent stopped reporting this run')) {
     return { message: 'This reply stopped updating. Send another message to carry on.', retry: true }
   }

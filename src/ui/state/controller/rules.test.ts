@@ -21,6 +21,11 @@ test.each([
   ],
   ["error invoking remote method 'request':  TypeError: Failed to fetch", unreachable, true],
   ['Error: The request timed out', unreachable, true],
+  [
+    'This link belongs to another organization. Sign out and sign in with that organization to open it.',
+    'This link belongs to another organization. Sign out and sign in with that organization to open it.',
+    false,
+  ],
   ['fetch failed', unreachable, true],
   ['terminated', unreachable, true],
   ['The gateway answered 503.', unreachable, true],

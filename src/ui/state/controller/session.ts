@@ -183,10 +183,11 @@ export function createSessionFollower(
     if (state.unjoinedDrafts) void showLateDrafts(cache, isOpen)
     // Whoever chose another agent before all rows were read has seen nothing of it yet.
     else if (key !== null && !conversation && cache.conversations.has(key)) showStored(agentId)
-    await account
     await selected
-    await reportLoss(cache, isOpen)
     if (isCurrent()) links.ready()
+    await account
+    // Last, since an agent that is opened takes the message away.
+    await reportLoss(cache, isOpen)
   }
 
   return async (session) => {
