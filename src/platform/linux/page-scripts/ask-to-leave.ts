@@ -1,6 +1,7 @@
 /// <reference lib="dom" />
 
-/** Asks the page as the browser does before it closes the window. */
-export function askToLeave(): boolean {
-  return dispatchEvent(new Event('beforeunload', { cancelable: true }))
+/** Asks the page as the browser does before it closes the window, and lets it store what it has just begun to. */
+export function askToLeave(): Promise<boolean> {
+  const mayLeave = dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  return new Promise((resolve) => setTimeout(() => resolve(mayLeave), mayLeave ? 50 : 0))
 }
