@@ -29,6 +29,8 @@ test('records that the service sends damaged lock nobody out, and neither does w
     ],
   })
   const check = async ({ page }: { page: Page }) => {
+    // Until then the window shows two message boxes, one of them only drawn.
+    await page.locator('#last-view').waitFor({ state: 'detached' })
     await conversationOf(page).getByText(written).first().waitFor()
     await eventually(async () => {
       const roster = await rosterOf(page).allTextContents()
