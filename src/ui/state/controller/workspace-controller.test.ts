@@ -225,6 +225,18 @@ test('a message that is sent while its agent is being read waits for it', async 
   expect(textsOf(service, 'agent_b')).toEqual(['Hello'])
 })
 
+test('a message goes out although the person opens another conversation at once', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a')
+  const sent = workspace.send('Hello')
+  void workspace.selectAgent('agent_b')
+  expect(await sent).toBe(true)
+  expect(textsOf(service, 'agent_a')).toEqual(['Hello'])
+  await workspace.selectAgent('agent_a')
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', held: null })
+})
+
 test('a held message outlasts a service that does not show its agent for a moment', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

@@ -115,6 +115,7 @@ async function deliver(
 ): Promise<DeliveryReceipt> {
   const { key } = input
   try {
+    signal.throwIfAborted()
     const receipt = await deliverInput(api, input, {
       signal,
       runtime,

@@ -12,7 +12,7 @@ export interface DeliveryOptions {
   readonly signal?: AbortSignal
   /** Called before each wait: with the receipt of an input that the service holds, else with nothing. */
   readonly onWaiting?: (receipt?: RunReceipt) => void
-  /** The signal does not cut off a send that is under way, and its final receipt still counts. */
+  /** The signal does not keep the first send from going out or cut it off, and its final receipt still counts. */
   readonly finishAdmission?: boolean
   /** The input may have been sent before: ask first. */
   readonly recover?: boolean
@@ -84,7 +84,8 @@ async function followInput(
         })
 
   for (;;) {
-    signal?.throwIfAborted()
+    // Whoever leaves right after sending has sent it.
+    if (hasWaited || !finishAdmission) signal?.throwIfAborted()
     pauses.asks()
     let waiting: RunReceipt | undefined
     let isCutOff = false
