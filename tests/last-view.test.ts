@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest'
+import type { Application } from './support/application.ts'
 import { buildHouse, call, eventually, type House } from './support/house.ts'
+
+async function signIn(application: Application) {
+  await call(application, 'signIn')
+  await application.page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
+  // It is kept from then on.
+  await application.page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('keep-last-view')),
+  )
+  await application.page.waitForLoadState('networkidle')
+}
 
 /** Starts the application and slows it down while its last view still stands in for the page, with the focus in its box. */
 async function startInLastView(house: House) {
@@ -13,7 +24,11 @@ async function startInLastView(house: House) {
       box?.focus()
       return box !== null
     })
-    if (isCaught) return { page, devTools }
+    const pageStands = async () => {
+      await page.locator('#last-view').waitFor({ state: 'detached' })
+      await devTools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
+    }
+    if (isCaught) return { page, pageStands }
     // The page was quicker.
     await application.quit()
   }
@@ -22,23 +37,43 @@ async function startInLastView(house: House) {
 test('what is written before the page stands is sent, and goes on in the message box', async () => {
   const house = await buildHouse()
   const first = await house.start()
-  await call(first, 'signIn')
-  await first.page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
-  // It is kept from then on.
-  await first.page.waitForFunction(() =>
-    performance.getEntriesByType('resource').some(({ name }) => name.includes('keep-last-view')),
-  )
-  await first.page.waitForLoadState('networkidle')
+  await signIn(first)
   await first.quit()
 
-  const { page, devTools } = await startInLastView(house)
+  const { page, pageStands } = await startInLastView(house)
   await page.keyboard.insertText('Is the ferry full?')
   await page.keyboard.press('Enter')
   await page.keyboard.insertText('And to')
-  await page.locator('#last-view').waitFor({ state: 'detached' })
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
+  await pageStands()
   await page.keyboard.type('morrow?')
   const box = page.getByRole('textbox', { name: 'Message Juniper' })
   await eventually(async () => expect(await box.textContent()).toBe('And tomorrow?'))
   await page.getByRole('region', { name: 'Conversation', exact: true }).getByText('Is the ferry full?').waitFor()
+})
+
+test('a draft that is changed early keeps its mention, and is neither repeated nor sent to whom is pressed next', async () => {
+  const house = await buildHouse()
+  const first = await house.start()
+  await signIn(first)
+  await first.page.getByRole('textbox', { name: 'Message Juniper' }).click()
+  await first.page.keyboard.insertText('Ask @front-desk about pier 2')
+  // The mention has become a name.
+  await first.page.getByRole('textbox', { name: 'Message Juniper' }).getByText('Front Desk').waitFor()
+  const row = first.page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: 'Ledger' }).first()
+  const { x, y } = (await row.boundingBox())!
+  await first.quit()
+
+  const { page, pageStands } = await startInLastView(house)
+  await page.keyboard.press('Control+End')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.insertText('4')
+  await page.keyboard.press('Enter')
+  await page.mouse.click(x + 20, y + 20)
+  await pageStands()
+
+  expect(await page.getByRole('textbox', { name: 'Message Ledger' }).textContent()).toBe('')
+  const sent = () => house.service.log.find('POST /inputs').map(({ path, body }) => [path, JSON.parse(body!).text])
+  await eventually(() =>
+    expect(sent()).toEqual([[expect.stringContaining('agent_juniper'), 'Ask @front-desk about pier 4']]),
+  )
 })

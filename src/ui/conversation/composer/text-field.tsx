@@ -9,6 +9,9 @@ const useEditor = lateCode(() => import('./mentions/mention-input.tsx'), { isOpt
 /** Whoever begins a mention or a command waits for the list that the editor brings. */
 const trigger = /(?:^|\s)[@/$]/
 
+/** At a start the page stands behind its last view for a while, whose text it takes over into the plain field. */
+const isPageShown = () => !document.getElementById('root')?.inert
+
 type PlainTextFieldProps = Omit<InputGroupTextareaProps, keyof ComposerFieldProps> & {
   textarea: ComposerFieldProps
   onInsert: (text: string) => void
@@ -45,7 +48,7 @@ export function MessageTextField(props: Omit<ComposerMentionInputProps, 'takeOve
     }
   }, [])
 
-  if (editor && !isComposing) return <editor.ComposerMentionInput {...props} takeOver={takeOver} />
+  if (editor && !isComposing && isPageShown()) return <editor.ComposerMentionInput {...props} takeOver={takeOver} />
   return (
     <PlainTextField
       ref={keepPlace}

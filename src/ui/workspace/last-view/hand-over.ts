@@ -1,11 +1,12 @@
 import { pause } from '#shared/clock.ts'
 import { conversationKey } from '#shared/keys.ts'
 import { loadCode } from '#ui/base/common/late-code.ts'
-import type { WorkspaceController } from '#ui/state/controller/types.ts'
+import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import { joinParagraphs } from '#ui/state/conversation/messages.ts'
 import { conversationContentOf } from '../centre-view.ts'
 import { composerField } from '../conversation/composer-focus.ts'
 import { messagePlaces } from './message-places.ts'
-import type { EarlyInput, StandIn } from './stand-in.ts'
+import { controlAt, type EarlyInput, nameOf, type StandIn } from './stand-in.ts'
 
 /** For measurements. */
 export const pageStandsMark = 'page-stands'
@@ -15,16 +16,24 @@ const dataLimitMs = 1500
 /** For what is drawn a little after its message, such as cards. */
 const settleLimitMs = 1500
 
-/** Settles once the page can draw what the last view shows. */
-export async function untilDataIsThere(workspace: WorkspaceController, standIn: StandIn): Promise<void> {
-  const isThere = new Promise<void>((resolve) => {
+function untilSnapshot(workspace: WorkspaceController, isReady: (snapshot: WorkspaceSnapshot) => boolean) {
+  return new Promise<void>((resolve) => {
     const check = () => {
-      const snapshot = workspace.getSnapshot()
-      if (conversationContentOf(snapshot) === 'conversation' && !snapshot.pending) resolve()
+      if (!isReady(workspace.getSnapshot())) return
+      end()
+      resolve()
     }
-    workspace.subscribe(check)
+    const end = workspace.subscribe(check)
     check()
   })
+}
+
+const showsConversation = (snapshot: WorkspaceSnapshot) =>
+  conversationContentOf(snapshot) === 'conversation' && !snapshot.pending
+
+/** Settles once the page can draw what the last view shows. */
+export async function untilDataIsThere(workspace: WorkspaceController, standIn: StandIn): Promise<void> {
+  const isThere = untilSnapshot(workspace, showsConversation)
   await Promise.race([Promise.all([isThere, loadCode(standIn.lateCode)]), pause(dataLimitMs)])
 }
 
@@ -34,30 +43,46 @@ export async function takeOver(workspace: WorkspaceController, standIn: StandIn)
   while (standIn.places !== messagePlaces() && !standIn.isPressed() && performance.now() < end) {
     await new Promise(requestAnimationFrame)
   }
-  const input = standIn.leave()
-  performance.mark(pageStandsMark)
-  if (input) handOver(workspace, input)
+  const input = standIn.read()
+  if (!input) return
+  // A box that is locked would take nothing.
+  const isFree = (snapshot: WorkspaceSnapshot) => showsConversation(snapshot) && snapshot.held === null
+  const canTake = isFree(workspace.getSnapshot())
+  if (canTake) handOverText(workspace, input)
+  // The text is in the page's own box by then, and no other key comes in between.
+  queueMicrotask(() => {
+    standIn.leave()
+    performance.mark(pageStandsMark)
+    if (input.selection) placeCaret(input)
+    const control = input.pressed && canTake && controlAt(input.pressed)
+    if (control && nameOf(control) === input.pressed?.control) control.click()
+  })
+  if (canTake) return
+  await untilSnapshot(workspace, isFree)
+  // What waits for the same moment comes first.
+  await pause(0)
+  handOverText(workspace, input)
 }
 
-/** Puts the person into the page where they were in the last view. */
-function handOver(workspace: WorkspaceController, input: EarlyInput): void {
+function handOverText(workspace: WorkspaceController, { conversation, sent, before, text }: EarlyInput): void {
   const { page, conversationId } = workspace.getSnapshot()
   const agentId = page?.selected_agent?.id
-  if (agentId !== undefined) {
-    const add = (text: string) => workspace.setComposer(agentId, (values) => ({ ...values, text: values.text + text }))
-    if (input.sent !== null && input.conversation === conversationKey(agentId, conversationId)) {
-      // What cannot be sent stays in the box.
-      workspace.send(input.sent, agentId, conversationId).catch(() => undefined)
-    } else if (input.sent !== null) add(input.sent)
-    if (input.typed) add(input.typed)
-  }
-  // The letters are in the box by then, and no other key comes in between.
-  queueMicrotask(() => {
-    const field = input.selection && composerField()
-    field?.focus()
-    if (field instanceof HTMLTextAreaElement) field.setSelectionRange(...input.selection!)
-    if (!input.pressed) return
-    const target = document.elementFromPoint(input.pressed.clientX, input.pressed.clientY)
-    target?.closest<HTMLElement>('button, a, [role=button]')?.click()
-  })
+  if (agentId === undefined || (sent === null && text === before)) return
+  const add = (more: string) =>
+    workspace.setComposer(agentId, (values) => ({ ...values, text: joinParagraphs([values.text, more]) }))
+  const isSame = conversation === conversationKey(agentId, conversationId)
+  // What cannot be sent stays in the box.
+  if (sent !== null && isSame) workspace.send(sent, agentId, conversationId).catch(() => undefined)
+  else if (sent !== null) add(sent)
+
+  if (isSame && workspace.getSnapshot().text === before) {
+    workspace.setComposer(agentId, (values) => ({ ...values, text }))
+  } else if (text !== before) add(text.startsWith(before) ? text.slice(before.length) : text)
+}
+
+/** The page's box is still the plain one, since the editor waits for the page to be shown. */
+function placeCaret({ text, selection }: EarlyInput): void {
+  const field = composerField()
+  field?.focus()
+  if (field instanceof HTMLTextAreaElement && field.value === text) field.setSelectionRange(...selection!)
 }

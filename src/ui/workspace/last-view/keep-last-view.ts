@@ -30,7 +30,7 @@ function isFirstView(workspace: WorkspaceController, root: Element): boolean {
 
 function takeLastView(workspace: WorkspaceController, script: string): LastView | null {
   const root = document.getElementById('root')
-  const { page, conversationId } = workspace.getSnapshot()
+  const { page, conversationId, text } = workspace.getSnapshot()
   const agentId = page?.selected_agent?.id
   if (!root || agentId === undefined || !isFirstView(workspace, root)) return null
   const { attributes } = document.documentElement
@@ -45,7 +45,7 @@ function takeLastView(workspace: WorkspaceController, script: string): LastView 
     lateCode: codeInUse(),
     rules: document.adoptedStyleSheets.flatMap((sheet) => [...sheet.cssRules].map((rule) => rule.cssText)).join(''),
     places: messagePlaces(),
-    html: takePicture(root, composerField(), conversationKey(agentId, conversationId)),
+    html: takePicture(root, composerField(), { conversation: conversationKey(agentId, conversationId), text }),
   }
 }
 

@@ -6,13 +6,30 @@ import { listOf, parseJson, text } from '#shared/readers.ts'
 export interface EarlyInput {
   /** What they sent, in the conversation that `data-conversation` names. */
   readonly sent: string | null
-  /** What they wrote, without what was in the box before. */
-  readonly typed: string
+  /** What was in the box at first, or after they sent something. */
+  readonly before: string
+  readonly text: string
   /** Null: the message box did not have the focus. */
   readonly selection: readonly [start: number, end: number] | null
   readonly conversation: string
-  readonly pressed: { readonly clientX: number; readonly clientY: number } | null
+  readonly pressed: PressedPlace | null
 }
+
+/** What was pressed may be elsewhere in the page by now. */
+export interface PressedPlace {
+  readonly clientX: number
+  readonly clientY: number
+  readonly control: string
+}
+
+type Place = Pick<PressedPlace, 'clientX' | 'clientY'>
+
+export const controlAt = ({ clientX, clientY }: Place): HTMLElement | null =>
+  document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('button, a, [role=button]') ?? null
+
+/** News follow the comma, such as how many wait. */
+export const nameOf = (control: HTMLElement): string =>
+  (control.getAttribute('aria-label') ?? control.innerText).split(/[,\n]/)[0]!.trim()
 
 /** The last view as markup, which the core put into the document. It takes letters, and remembers what was pressed. */
 export interface StandIn {
@@ -22,8 +39,10 @@ export interface StandIn {
   readonly places: string
   /** The person wants more of it than a text field. */
   isPressed(): boolean
-  /** Takes it off the screen. Null when it has left before. */
-  leave(): EarlyInput | null
+  /** Null when it has left before. */
+  read(): EarlyInput | null
+  /** Takes it off the screen, and the page to the front. */
+  leave(): void
 }
 
 /** Until then, keys, clicks and screen readers find only the last view. */
@@ -42,13 +61,14 @@ export function findStandIn(): StandIn | null {
     return null
   }
   const field = view.querySelector('textarea')
-  const stored = field?.value ?? ''
+  // Somebody may have written before this script came.
+  let before = field?.defaultValue ?? ''
   let sent: string | null = null
-  let pressed: PointerEvent | null = null
+  let pressed: Place | null = null
   let isScrolled = false
 
   view.addEventListener('pointerdown', (event) => {
-    pressed = event.target === field ? null : event
+    pressed = event.target === field || event.button !== 0 ? null : event
   })
   view.addEventListener('wheel', () => (isScrolled = true), { passive: true })
   field?.addEventListener('keydown', (event) => {
@@ -56,26 +76,36 @@ export function findStandIn(): StandIn | null {
     event.preventDefault()
     if (sent !== null || event.repeat || isBlank(field.value)) return
     sent = field.value
-    field.value = ''
+    before = field.value = ''
   })
+
+  function findPressed(): PressedPlace | null {
+    if (!pressed) return null
+    // What is inert is not found.
+    for (const part of view!.querySelectorAll<HTMLElement>('[inert]')) part.inert = false
+    const control = controlAt(pressed)
+    return control && { clientX: pressed.clientX, clientY: pressed.clientY, control: nameOf(control) }
+  }
 
   return {
     lateCode: listOf(text)(parseJson(view.dataset.lateCode ?? '')) ?? [],
     places: view.dataset.places ?? '',
     isPressed: () => pressed !== null || isScrolled,
-    leave() {
+    read() {
       if (!view.isConnected) return null
-      const value = field?.value ?? ''
       const isFocused = field !== null && document.activeElement === field
-      view.remove()
-      showPage()
       return {
         sent,
-        typed: sent === null && value.startsWith(stored) ? value.slice(stored.length) : value,
+        before,
+        text: field?.value ?? '',
         selection: isFocused ? [field.selectionStart, field.selectionEnd] : null,
         conversation: field?.dataset.conversation ?? '',
-        pressed,
+        pressed: findPressed(),
       }
+    },
+    leave() {
+      view.remove()
+      showPage()
     },
   }
 }

@@ -33,21 +33,26 @@ const isOutside = (box: Box, clip: Box) =>
 
 const isSized = ({ width, height }: DOMRect) => width > 0 || height > 0
 
+export interface PictureDraft {
+  readonly conversation: string
+  /** As it would be sent. The box shows names in the place of mentions. */
+  readonly text: string
+}
+
 /** Lies over the place of the message box and takes letters, before the page does. */
-function fieldMarkup(field: HTMLElement, conversation: string): string {
+function fieldMarkup(field: HTMLElement, { conversation, text }: PictureDraft): string {
   const { top, left, width, height } = field.getBoundingClientRect()
   const label = escape(field.getAttribute('aria-label') ?? '')
-  const text = field instanceof HTMLTextAreaElement ? field.value : field.innerText
   const style = `position:fixed;top:${top}px;left:${left}px;width:${width}px;height:${height}px;max-height:none;resize:none`
-  return `<fieldset aria-label="Message composer"><textarea dir="auto" spellcheck="true" class="${escape(field.className)} placeholder:text-fg-subtle" style="${style}" placeholder="${label}" aria-label="${label}" data-conversation="${escape(conversation)}">\n${escape(text.trimEnd())}</textarea></fieldset>`
+  return `<fieldset aria-label="Message composer"><textarea dir="auto" spellcheck="true" class="${escape(field.className)} placeholder:text-fg-subtle" style="${style}" placeholder="${label}" aria-label="${label}" data-conversation="${escape(conversation)}">\n${escape(text)}</textarea></fieldset>`
 }
 
 /**
  * What the window shows right now, as markup without any life but for the message box. What only the service can tell
- * of has the text that `data-at-rest` names, or goes, since the page does not know it either when it begins. Of what is longer than its
- * scroller only the part in view is kept, each piece at its place.
+ * of has the text that `data-at-rest` names, or goes, since the page does not know it either when it begins. Of what is
+ * longer than its scroller only the part in view is kept, each piece at its place.
  */
-export function takePicture(root: Element, field: HTMLElement | null, conversation: string): string {
+export function takePicture(root: Element, field: HTMLElement | null, draft: PictureDraft): string {
   const parts = ['<div inert aria-hidden="true" class="h-full">']
 
   function write(element: Element, clip: Box, placedIn: Box | null): void {
@@ -104,7 +109,9 @@ export function takePicture(root: Element, field: HTMLElement | null, conversati
     // What is scrolled begins above the edge.
     const isScrolled = element.scrollTop > 0 && !isCut
     if (isScrolled) parts.push(`<div style="margin-top:${-element.scrollTop}px">`)
-    for (const child of element.childNodes) {
+    // Nor what stands in the box of a form.
+    const children = element instanceof HTMLTextAreaElement ? [] : element.childNodes
+    for (const child of children) {
       if (child instanceof Text) parts.push(escape(child.data))
       else if (child instanceof Element) write(child, inner, border)
     }
@@ -119,6 +126,6 @@ export function takePicture(root: Element, field: HTMLElement | null, conversati
   const window = { top: 0, left: 0, right: innerWidth, bottom: innerHeight }
   for (const child of root.children) write(child, window, null)
   parts.push('</div>')
-  if (field) parts.push(fieldMarkup(field, conversation))
+  if (field) parts.push(fieldMarkup(field, draft))
   return parts.join('')
 }
