@@ -44,7 +44,7 @@ const filesLast: Plugin = {
 }
 
 /** The window stands empty until all of it has run. */
-const mostFirstScript = 900_000
+const mostFirstScript = 910_000
 
 /**
  * Most of the first view's script runs at the start, so the browser compiles it on threads of its own, and not one
