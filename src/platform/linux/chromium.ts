@@ -59,6 +59,7 @@ function windowSwitches(options: ChromiumOptions): string[] {
     '--renderer-process-limit=1',
     // On Linux the browser runs it without a sandbox anyway, so that a process of its own would only take memory.
     '--enable-features=NetworkServiceInProcess2',
+    '--disable-features=NetworkTimeServiceQuerying',
     ...options.extraSwitches,
   ]
 }
@@ -73,6 +74,9 @@ function commonSwitches(profileFolder: string): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-extensions',
+    // For accounts and updates of its own it would still ask its maker at each start.
+    '--gaia-url=https://nobody.invalid',
+    '--component-updater=url-source=https://nobody.invalid',
     // Root cannot have the sandbox; the second switch hides the warning about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(hasSharedMemory() ? [] : ['--disable-dev-shm-usage']),

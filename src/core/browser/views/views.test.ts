@@ -44,7 +44,8 @@ beforeAll(async () => {
   server = createServer({ key: pem, cert: pem }, (request, response) => {
     const { host = '', cookie = '' } = request.headers
     const path = request.url ?? ''
-    if (path !== '/favicon.ico') visits.push({ host, path, cookie })
+    // The browser has questions of its own.
+    if (path !== '/favicon.ico' && host.endsWith('.example')) visits.push({ host, path, cookie })
     if (path === '/private' && !cookie) {
       const start = `${service}/api/v1/qil_site_access/start?host=${host}&return_to=${path}`
       return response.writeHead(302, { location: start }).end()

@@ -55,6 +55,7 @@ const unusedFeatures = [
   'Prerender2',
   // A process in reserve, for a page that comes a moment sooner.
   'SpareRendererForSitePerProcess',
+  'NetworkTimeServiceQuerying',
 ]
 
 function switches({ secretStore, extraSwitches }: PartitionOptions): string[] {
