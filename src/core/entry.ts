@@ -2,8 +2,11 @@ import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createLinuxPlatform } from '#platform/linux/create-platform.ts'
 import manifest from '../../package.json' with { type: 'json' }
+import { buildSettings } from '#shared/build-settings.ts'
+import { setUpApplication } from './setup/application-setup.ts'
 import { chooseRole } from './setup/roles.ts'
 import { chooseSecretStoreBackend } from './setup/secret-store-backend.ts'
+import { defaultAppearance } from './window/appearance.ts'
 
 const isBundled = !import.meta.url.endsWith('.ts')
 const beside = (path: string) => new URL(path, import.meta.url)
@@ -23,8 +26,16 @@ async function start(): Promise<void> {
   chooseSecretStoreBackend(platform.app, process.platform, process.env)
   const role = chooseRole(platform.app.arguments, process.platform)
   if (role !== 'application') throw new Error(`This build of Quillmar has no ${role} process.`)
+  const setup = await setUpApplication(platform, process.env)
+  if (!setup) return platform.app.quit()
+  // The window's process takes longer to start than everything else together, so even our own code comes after it.
+  platform.windows.prepare({
+    title: setup.identity.name,
+    pageOrigin: buildSettings.pageOrigin,
+    backgroundColor: defaultAppearance.background,
+  })
   const { startApplication } = await import('./application.ts')
-  await startApplication(platform, paths)
+  await startApplication(platform, setup, paths)
 }
 
 try {
