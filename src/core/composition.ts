@@ -90,7 +90,7 @@ export function composeCore(
       neighbours.beforeSessionChange?.()
     },
     async beforeClear() {
-      await lastView.forget().catch(() => undefined)
+      await lastView.forget()
       await neighbours.beforeSessionClear?.()
     },
   })

@@ -12,7 +12,7 @@ export interface LastViewStore {
   prepare(): void
   /** The page's document with the last view in it, once. Null: the page shows its colour until it is alive. */
   document(): Promise<string | null>
-  /** Before a sign-out. */
+  /** Before a sign-out, which a cache that fails or hangs must not hold up. */
   forget(): Promise<void>
 }
 
@@ -99,7 +99,8 @@ export function createLastViewStore(collaborators: {
       return isElsewhere() ? null : document
     },
     async forget() {
-      await request({ kind: 'write', put: [], remove: [], replace: true })
+      const gone = request({ kind: 'write', put: [], remove: [], replace: true }).catch(() => undefined)
+      await Promise.race([gone, pause(limitMs)])
     },
   }
 }
