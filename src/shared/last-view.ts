@@ -16,7 +16,7 @@ export interface LastView {
   readonly isDark: boolean
   /** Of the page's root element: theme and colours. */
   readonly attributes: JsonObject
-  /** The code that came late when this was shown, as `usedLateCode` names it. */
+  /** The code that came late when this was shown, as `codeInUse` names it. */
   readonly lateCode: readonly string[]
   /** What the page itself wrote, such as the person's own colours. */
   readonly rules: string

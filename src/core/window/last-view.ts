@@ -34,7 +34,7 @@ export function documentWith(view: LastView, document: string, css: string): str
     `(resolution: ${pixelRatio}dppx)`,
     `(prefers-color-scheme: ${isDark ? 'dark' : 'light'})`,
   ].join(' and ')
-  // No rule of ours has this sign, and it could end the element.
+  // What closes a tag could end the element. In a style sheet it means the same when it is escaped.
   const style = `${(css + rules).replaceAll('</', '<\\/')}
     #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 8s forwards last-view-gone }
     #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }

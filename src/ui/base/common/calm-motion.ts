@@ -17,7 +17,7 @@ const onFrames: Subscribe = (advance) => {
 /** Moves animations on in steps, as long as somebody can see one of them. */
 function createStepper(subscribe: Subscribe) {
   // To ask an animation for its time or state makes the browser compute all styles that wait for it.
-  const taken = new Map<Element, { readonly animation: Animation; time: number }>()
+  const taken = new WeakMap<Element, { readonly animation: Animation; time: number }>()
   const moving = new Set<Element>()
   let stop: (() => void) | null = null
 
@@ -59,7 +59,6 @@ function createStepper(subscribe: Subscribe) {
       endAttention()
       observer.disconnect()
       moving.clear()
-      taken.clear()
       update()
     },
   }
