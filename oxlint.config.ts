@@ -2,7 +2,9 @@ import { defineConfig, type OxlintOverride } from 'oxlint'
 
 /** What an area may import besides itself. */
 const areas = {
-  core: ['platform', 'shared', 'bridge'],
+  core: ['platform', 'machine', 'shared', 'bridge'],
+  runtime: ['machine', 'shared'],
+  machine: ['shared'],
   platform: ['shared'],
   bridge: ['shared'],
   'cache-worker': ['shared'],
@@ -12,7 +14,22 @@ const areas = {
 /** The rooms of the page, each on top of the next: imports go downwards only. */
 const rooms = ['workspace', 'agent', 'conversation', 'state', 'base']
 
-const relativePatterns = [
+/** Inside the room of one agent: each of these imports only from floors below its own. */
+const agentFloors = [
+  ['local'],
+  ['inspector'],
+  ['settings', 'threads'],
+  ['relay', 'workflows'],
+  ['models', 'integrations', 'documents', 'computer', 'creation'],
+  ['panel'],
+]
+
+interface Forbidden {
+  readonly regex: string
+  readonly message: string
+}
+
+const relativePatterns: readonly Forbidden[] = [
   {
     regex: `^(\\.\\./)+(${[...Object.keys(areas), 'ui'].join('|')})/`,
     message: 'between areas write #area/',
@@ -24,7 +41,7 @@ const relativePatterns = [
   },
 ]
 
-const importRule = (folder: string, allowed: readonly string[]): OxlintOverride => ({
+const importRule = (folder: string, allowed: readonly string[], more: readonly Forbidden[] = []): OxlintOverride => ({
   files: [`${folder}/**`],
   rules: {
     'no-restricted-imports': [
@@ -32,6 +49,7 @@ const importRule = (folder: string, allowed: readonly string[]): OxlintOverride 
       {
         patterns: [
           ...relativePatterns,
+          ...more,
           {
             group: ['#*/**', ...allowed.map((area) => `!#${area}/**`)],
             message: `${folder} may import only ${allowed.join(', ')}`,
@@ -41,6 +59,23 @@ const importRule = (folder: string, allowed: readonly string[]): OxlintOverride 
     ],
   },
 })
+
+const belowRoom = (place: number) => [...rooms.slice(place).map((room) => `ui/${room}`), 'shared', 'bridge']
+
+const agentRules = agentFloors.flatMap((floor, height) =>
+  floor.map((name) => {
+    const others = agentFloors
+      .slice(0, height + 1)
+      .flat()
+      .filter((other) => other !== name)
+    return importRule(`src/ui/agent/${name}`, belowRoom(rooms.indexOf('agent')), [
+      {
+        regex: `^((\\.\\./)+|#ui/agent/)(${others.join('|')})/`,
+        message: `${name} may import only what lies below it in agent/`,
+      },
+    ])
+  }),
+)
 
 export default defineConfig({
   plugins: ['typescript', 'import', 'react'],
@@ -54,8 +89,7 @@ export default defineConfig({
   overrides: [
     ...Object.entries(areas).map(([area, below]) => importRule(`src/${area}`, [area, ...below])),
     importRule('src/ui', ['ui', 'shared', 'bridge']),
-    ...rooms.map((room, place) =>
-      importRule(`src/ui/${room}`, [...rooms.slice(place).map((below) => `ui/${below}`), 'shared', 'bridge']),
-    ),
+    ...rooms.map((room, place) => importRule(`src/ui/${room}`, belowRoom(place))),
+    ...agentRules,
   ],
 })

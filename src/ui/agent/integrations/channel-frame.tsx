@@ -3,7 +3,7 @@ import type { Reader } from '#shared/readers.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { usePanelHost } from '../panel/panel-host.ts'
-import { LoadFailure } from '../settings/load-failure.tsx'
+import { LoadFailure } from '../panel/load-failure.tsx'
 
 export interface ChannelFrameProps<T> {
   title: string

@@ -10,7 +10,7 @@ import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { usePanelHost } from '../panel/panel-host.ts'
-import { LoadFailure } from './load-failure.tsx'
+import { LoadFailure } from '../panel/load-failure.tsx'
 
 /** The instructions as a text that is held until it is saved, and kept in the cache until then. */
 export function instructionsText(data: WorkspaceCache, agentId: string): HeldTextOptions<string> {

@@ -10,7 +10,7 @@ import { Text } from '#ui/base/kit/text.tsx'
 import type { Skill } from '#ui/state/api/records.ts'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { usePanelHost } from '../panel/panel-host.ts'
-import { LoadFailure } from './load-failure.tsx'
+import { LoadFailure } from '../panel/load-failure.tsx'
 
 /** The skills that are installed on an agent. */
 export function SkillsSettings() {

@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from 'react'
-import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import {

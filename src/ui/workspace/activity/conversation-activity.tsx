@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { inspectorViewGroups } from '#ui/agent/panel/views.ts'
-import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'

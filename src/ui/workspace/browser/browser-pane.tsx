@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect, useMemo, useRef } from 'react'
 import { normalizeWebUrl } from '#shared/web-address.ts'
-import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'

@@ -1,7 +1,7 @@
 import { type Ref, useMemo, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { ConversationModelPicker } from '#ui/agent/models/conversation-model-picker.tsx'
-import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { lateCode } from '#ui/base/common/late-code.ts'

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useSyncExternalStore } from 'react'
-import type { AgentInspectorProps } from '#ui/agent/panel/agent-inspector.tsx'
+import type { AgentInspectorProps } from '#ui/agent/inspector/agent-inspector.tsx'
 import { panelExit } from '#ui/agent/panel/panel-exit.ts'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
-import { panelViews } from '#ui/agent/panel/panel-views.ts'
+import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
@@ -21,7 +21,7 @@ import { useOpenLink } from './document-links.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
 import { useStartedThreads } from './use-started-threads.ts'
 
-const useInspector = lateCode(() => import('#ui/agent/panel/agent-inspector.tsx'))
+const useInspector = lateCode(() => import('#ui/agent/inspector/agent-inspector.tsx'))
 
 const narrowWindow = '(max-width: 999px)'
 

@@ -6,7 +6,7 @@ import type { AppConnection, AppConnectionsPage } from '#ui/state/api/records.ts
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { usePanelHost } from '../../panel/panel-host.ts'
-import { LoadFailure } from '../../settings/load-failure.tsx'
+import { LoadFailure } from '../../panel/load-failure.tsx'
 import { AppLogo, AppRow, CancelSignInButton } from '../accounts/account-row.tsx'
 import { ConnectionRow } from '../accounts/connection-row.tsx'
 import {

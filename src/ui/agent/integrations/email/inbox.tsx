@@ -7,7 +7,7 @@ import { CollapsiblePanel, CollapsibleRoot, HeadlessCollapsibleTrigger as Trigge
 import { Text } from '#ui/base/kit/text.tsx'
 import { checked, type EmailInbox, emailMessage, type InboxMessage } from '#ui/state/api/channel-records.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
-import { LoadFailure } from '../../settings/load-failure.tsx'
+import { LoadFailure } from '../../panel/load-failure.tsx'
 import { type Load, useNewestLoad } from './use-newest-load.ts'
 
 export interface AgentInboxProps {

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { usePanelHost } from '../../panel/panel-host.ts'
-import { LoadFailure } from '../load-failure.tsx'
+import { LoadFailure } from '../../panel/load-failure.tsx'
 
 /** Lets only the agent's managers through. */
 export function PermissionGate({ what, children }: { what: 'secrets' | 'computer'; children: ReactNode }) {

@@ -12,7 +12,7 @@ import { Switch } from '#ui/base/kit/switch.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { EnvironmentSettings } from '#ui/state/api/computer-records.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
-import { LoadFailure } from '../load-failure.tsx'
+import { LoadFailure } from '../../panel/load-failure.tsx'
 import { PermissionGate } from './permission-gate.tsx'
 import { SaveFailure } from './save-failure.tsx'
 

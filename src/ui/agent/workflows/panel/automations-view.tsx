@@ -3,7 +3,7 @@ import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { Workflow } from '#ui/base/kit/icons/registry.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { usePanelHost } from '../../panel/panel-host.ts'
-import { AgentRoutines } from '../../settings/routines.tsx'
+import { AgentRoutines } from './routines.tsx'
 import { AgentWorkflows } from './agent-workflows.tsx'
 
 /** What the agent of the side panel does by itself. */

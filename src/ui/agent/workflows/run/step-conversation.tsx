@@ -1,14 +1,9 @@
 import { lazy, Suspense, useState } from 'react'
 import { Collapsible } from '#ui/base/kit/collapsible.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
-import type { WorkflowAccess } from './run-store.ts'
+import type { StepConversationProps } from './step-transcript.tsx'
 
 const StepTranscript = lazy(async () => ({ default: (await import('./step-transcript.tsx')).StepTranscript }))
-
-export interface StepConversationProps {
-  access: WorkflowAccess
-  conversationId: string
-}
 
 /** What an agent said while it did a step. */
 export function StepConversation(props: StepConversationProps) {

@@ -8,7 +8,11 @@ import { AgentTranscript } from '#ui/conversation/transcript/view/agent-transcri
 import { createHistoryWindows, type HistoryWindows } from '#ui/state/conversation/history-windows.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import type { WorkflowAccess } from './run-store.ts'
-import type { StepConversationProps } from './step-conversation.tsx'
+
+export interface StepConversationProps {
+  access: WorkflowAccess
+  conversationId: string
+}
 
 interface PastConversation {
   readonly messages: readonly PresentedMessage[] | null

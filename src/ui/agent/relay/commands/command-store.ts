@@ -1,7 +1,7 @@
 import { dequal } from 'dequal/lite'
 import { jsonBytes } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
-import type { MessageOwner } from '../../settings/relay/message-draft.ts'
+import type { MessageOwner } from '../messages/message-draft.ts'
 import {
   buildArguments,
   checkCommand,

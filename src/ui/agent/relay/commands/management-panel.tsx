@@ -6,8 +6,8 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '#ui/base/kit/menu.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { MessageOwner } from '../../settings/relay/message-draft.ts'
-import { type RelayOperations, runRelayOperation } from '../../settings/relay/run-operation.ts'
+import type { MessageOwner } from '../messages/message-draft.ts'
+import { type RelayOperations, runRelayOperation } from '../messages/run-operation.ts'
 import {
   isAllowed,
   readRelayAction,

@@ -1,6 +1,6 @@
 import { dequal } from 'dequal/lite'
 import { hasOnlyMembers, isBlank, isObject, isSafeCount, type JsonObject } from '#shared/checks.ts'
-import { isReceipt, type MessageReceipt } from '../../settings/relay/message-draft.ts'
+import { isReceipt, type MessageReceipt } from '../messages/message-draft.ts'
 import { relayFormOf } from './forms.ts'
 
 /** Where commands are given: the kind of place, and which one it is. */

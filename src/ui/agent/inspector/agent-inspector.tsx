@@ -6,13 +6,13 @@ import { DocumentPlaceholder } from '#ui/conversation/documents/document-placeho
 import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
 import { useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
 import { useEarlierView } from './earlier-view.ts'
-import { HeaderSlotProvider } from './header-actions.tsx'
-import { usePanelHost } from './panel-host.ts'
+import { HeaderSlotProvider } from '../panel/header-actions.tsx'
+import { usePanelHost } from '../panel/panel-host.ts'
 import { AgentPanelTabs } from './panel-tabs.tsx'
 import { panelViews } from './panel-views.ts'
-import { focusSetupRow, setupViewTransitions, SetupViewHeader } from './setup-list.tsx'
-import { isSetupView, setupViews } from './setup-views.ts'
-import { type InspectorViewKey, panelTabsState, type RememberedViews } from './views.ts'
+import { focusSetupRow, setupViewTransitions, SetupViewHeader } from '../panel/setup-list.tsx'
+import { isSetupView, setupViews } from '../panel/setup-views.ts'
+import { type InspectorViewKey, panelTabsState, type RememberedViews } from '../panel/views.ts'
 
 const ShownDocument = lazy(async () => ({
   default: (await import('../documents/shown-document.tsx')).ShownDocument,

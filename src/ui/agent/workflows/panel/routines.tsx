@@ -10,8 +10,8 @@ import { Switch } from '#ui/base/kit/switch.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Routine, RoutinesPage } from '#ui/state/api/records.ts'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
-import { usePanelHost } from '../panel/panel-host.ts'
-import { usePanelAgent } from '../panel/use-panel-agent.ts'
+import { usePanelHost } from '../../panel/panel-host.ts'
+import { usePanelAgent } from '../../panel/use-panel-agent.ts'
 
 /** What the agent does by itself, at its times. */
 export function AgentRoutines() {

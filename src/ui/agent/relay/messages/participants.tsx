@@ -3,7 +3,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { SettingsList } from '#ui/base/kit/settings-layout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { RelayPage, RelayParticipant } from '#ui/state/api/relay-page.ts'
-import type { LocalThreadRow } from '../../threads/local-thread/local-thread-view.tsx'
+import type { LocalThreadRow } from '../local-thread/local-thread-view.tsx'
 import type { MessageOwner } from './message-draft.ts'
 import { RelayMessageForm } from './message-form.tsx'
 

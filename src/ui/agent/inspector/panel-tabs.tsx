@@ -5,7 +5,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { X } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Tab, Tabs, TabsList, TabsPanel } from '#ui/base/kit/tabs.tsx'
-import { PanelCoverProvider } from './panel-cover.tsx'
+import { PanelCoverProvider } from '../panel/panel-cover.tsx'
 import {
   fullHeightInspectorViews,
   type InspectorGroup,
@@ -15,7 +15,7 @@ import {
   type PanelTabsState,
   type RememberedViews,
   viewOfGroup,
-} from './views.ts'
+} from '../panel/views.ts'
 
 export interface AgentPanelTabsProps {
   state: PanelTabsState

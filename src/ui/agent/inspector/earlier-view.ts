@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { InspectorViewKey } from './views.ts'
+import type { InspectorViewKey } from '../panel/views.ts'
 
 /** The view from which the person came to this one. Null at a start, and with another agent. */
 export function useEarlierView(agentId: string, view: InspectorViewKey | null): InspectorViewKey | null {

@@ -1,7 +1,7 @@
 import { type ComponentType, createElement } from 'react'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { LoadingView } from './loading-view.tsx'
-import type { InspectorViewKey } from './views.ts'
+import type { InspectorViewKey } from '../panel/views.ts'
 
 function loaded(load: () => Promise<ComponentType>): ComponentType {
   const useView = lateCode(async () => ({ View: await load() }), { isRare: true })
@@ -37,5 +37,5 @@ export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType }
   secrets: loaded(async () => (await import('../settings/computer/secrets-settings.tsx')).SecretsSettings),
   model: loaded(async () => (await import('../models/model-settings.tsx')).ModelSettings),
   runtime: loaded(async () => (await import('../settings/computer/computer-settings.tsx')).ComputerSettings),
-  relay: loaded(async () => (await import('../settings/relay/relay-view.tsx')).RelayControl),
+  relay: loaded(async () => (await import('../relay/messages/relay-view.tsx')).RelayControl),
 }
