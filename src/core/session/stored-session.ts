@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises'
+import { writePrivateFile } from '#machine/private-files.ts'
 import { isObject } from '#shared/checks.ts'
-import { writePrivateFile } from '../private-file.ts'
 import type { ProtectedStorage } from '../setup/protected-storage.ts'
 import type { SessionCredentials } from './credentials.ts'
 

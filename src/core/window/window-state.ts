@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import type { MainWindow, Rectangle } from '#platform/contract.ts'
+import { writePrivateFile } from '#machine/private-files.ts'
 import { isObject } from '#shared/checks.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
-import { writePrivateFile } from '../private-file.ts'
 
 const defaultSize = { width: 1440, height: 940 } as const
 export const minimumSize = { width: 760, height: 620 } as const

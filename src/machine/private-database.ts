@@ -1,0 +1,82 @@
+import { chmodSync } from 'node:fs'
+import { chmod, lstat, mkdir } from 'node:fs/promises'
+import { dirname, isAbsolute } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { pause } from '#shared/clock.ts'
+import { belongsToUs, isMissing } from './private-files.ts'
+
+const unsafe = 'Unsafe private storage'
+const busyCodes = new Set([5, 6])
+
+/** Another process, or another part of this one, holds the file. */
+export const isBusy = (error: unknown): boolean => {
+  const code = (error as { errcode?: unknown } | null)?.errcode
+  return typeof code === 'number' && busyCodes.has(code & 0xff)
+}
+
+/** Collected as garbage, a database would give up its lock. */
+const held = new Set<DatabaseSync>()
+
+function openLocked(path: string, initialize: (database: DatabaseSync) => void): DatabaseSync {
+  const database = new DatabaseSync(path, { timeout: 0 })
+  try {
+    // By its name: closing a second descriptor of the file would give up the lock.
+    chmodSync(path, 0o600)
+    database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE; PRAGMA synchronous = FULL')
+    database.exec('BEGIN EXCLUSIVE')
+    initialize(database)
+    database.exec('COMMIT')
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+async function prepare(path: string): Promise<void> {
+  const folder = dirname(path)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const found = await lstat(folder)
+  if (!found.isDirectory() || !belongsToUs(found)) throw new Error(unsafe)
+  await chmod(folder, 0o700)
+  try {
+    const file = await lstat(path)
+    if (!file.isFile() || !belongsToUs(file)) throw new Error(unsafe)
+  } catch (error) {
+    if (!isMissing(error)) throw error
+  }
+}
+
+export interface PrivateDatabase {
+  readonly database: DatabaseSync
+  close(): void
+}
+
+/**
+ * A database that belongs to one opener: the file stays locked until it is closed or its process ends, and others give
+ * up after `patienceMs`. Nobody may open the file in another way meanwhile, since that gives up the lock.
+ */
+export async function openPrivateDatabase(
+  path: string,
+  initialize: (database: DatabaseSync) => void,
+  patienceMs = 500,
+): Promise<PrivateDatabase> {
+  if (!isAbsolute(path)) throw new Error('Private storage requires an absolute path')
+  await prepare(path)
+  const deadline = performance.now() + patienceMs
+  for (;;) {
+    try {
+      const database = openLocked(path, initialize)
+      held.add(database)
+      return {
+        database,
+        close() {
+          if (held.delete(database)) database.close()
+        },
+      }
+    } catch (error) {
+      if (!isBusy(error) || performance.now() >= deadline) throw error
+      await pause(10 + Math.random() * 29)
+    }
+  }
+}
