@@ -15,24 +15,30 @@ export const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoExce
 export const belongsToUs = ({ uid }: Pick<Stats, 'uid'>): boolean =>
   process.getuid === undefined || uid === process.getuid()
 
+export interface OwnerRules {
+  /** Also refuses what a group or others may open. */
+  readonly ownerOnly?: boolean
+}
+
+const isOpenToOthers = ({ mode }: Stats) => process.getuid !== undefined && (mode & 0o077) !== 0
+
 /** Fails with the sentence `unsafe` unless a real folder of our own stands there. */
-export async function examineFolder(path: string, unsafe: string): Promise<void> {
+export async function examineFolder(path: string, unsafe: string, { ownerOnly }: OwnerRules = {}): Promise<void> {
   const found = await lstat(path)
-  if (!found.isDirectory() || !belongsToUs(found)) throw new Error(unsafe)
+  const isSafe = found.isDirectory() && belongsToUs(found) && !(ownerOnly && isOpenToOthers(found))
+  if (!isSafe) throw new Error(unsafe)
 }
 
 /** Makes a folder of our own with its parents, or finds it there. */
-export async function ensurePrivateFolder(path: string, unsafe: string): Promise<void> {
+export async function ensurePrivateFolder(path: string, unsafe: string, rules?: OwnerRules): Promise<void> {
   await mkdir(path, { recursive: true, mode: 0o700 })
-  await examineFolder(path, unsafe)
+  await examineFolder(path, unsafe, rules)
 }
 
-export interface PrivateFileRules {
+export interface PrivateFileRules extends OwnerRules {
   readonly maxBytes: number
   /** What is said of a link, of another owner's file, and of one that is too large. */
   readonly unsafe: string
-  /** Also refuses a file that a group or others may read. */
-  readonly ownerOnly?: boolean
 }
 
 /** Reads a real file of our own; a missing one fails as the system says it. */
@@ -45,10 +51,8 @@ export async function readPrivateFile(path: string, rules: PrivateFileRules): Pr
   )
   try {
     const found = await file.stat()
-    const isOpenToOthers = rules.ownerOnly === true && process.getuid !== undefined && (found.mode & 0o077) !== 0
-    if (!found.isFile() || !belongsToUs(found) || found.size > rules.maxBytes || isOpenToOthers) {
-      throw new Error(rules.unsafe)
-    }
+    const isSafe = found.isFile() && belongsToUs(found) && !(rules.ownerOnly && isOpenToOthers(found))
+    if (!isSafe || found.size > rules.maxBytes) throw new Error(rules.unsafe)
     return await file.readFile()
   } finally {
     await file.close()
