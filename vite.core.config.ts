@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
 
@@ -5,7 +6,11 @@ const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
 
 export default defineConfig({
   publicDir: false,
-  define: { 'process.env.QUILLMAR_PACKAGED': JSON.stringify(process.env.QUILLMAR_PACKAGED ?? '') },
+  define: {
+    'process.env.QUILLMAR_PACKAGED': JSON.stringify(process.env.QUILLMAR_PACKAGED ?? ''),
+    // Digests of the archive that was built before.
+    'process.env.QUILLMAR_RUNTIME': JSON.stringify(readFileSync(resolve(buildFolder, 'runtime.json'), 'utf8')),
+  },
   ssr: { noExternal: true },
   build: {
     ssr: true,
