@@ -1,4 +1,5 @@
 import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { type LocalAgentEvents, type LocalAgentOperations, localAgentOperations } from './local-agents.ts'
 import type {
   AgentNotification,
   AppInfo,
@@ -24,7 +25,7 @@ import type {
  * Every operation of the page: its arguments and what the core answers. A name with a point stands for a member of a
  * member: `browser.mount` is `quillmar.browser.mount`.
  */
-export interface BridgeOperations {
+export interface WindowOperations {
   status(): SessionSnapshot
   signIn(): void
   signUp(): void
@@ -58,8 +59,13 @@ export interface BridgeOperations {
   'localBrowser.shown'(id: string): void
 }
 
+/** What some machines and builds cannot do, and then leave out. The page tests for them before it offers them. */
+export type OptionalOperations = LocalAgentOperations
+
+export type BridgeOperations = WindowOperations & OptionalOperations
+
 /** Every event that the core sends, by the name of its subscription on the page. */
-export interface BridgeEvents {
+export interface BridgeEvents extends LocalAgentEvents {
   onSession: SessionSnapshot
   onStream: StreamFrame
   onNavigation: NavigationTarget
@@ -107,6 +113,7 @@ const operations: Record<OperationName, true> = {
   'browser.command': true,
   'browser.close': true,
   'localBrowser.shown': true,
+  ...localAgentOperations,
 }
 
 const events: Record<EventName, true> = {
@@ -119,39 +126,45 @@ const events: Record<EventName, true> = {
   'browser.subscribe': true,
   'localBrowser.onOpen': true,
   'localBrowser.onClose': true,
+  onLocalAgentAnalytics: true,
 }
 
 export const operationNames = Object.keys(operations) as readonly OperationName[]
 export const eventNames = Object.keys(events) as readonly EventName[]
 
-type PageOperations = {
-  readonly [Name in Exclude<OperationName, 'windowVisibility'>]: (
-    ...args: Parameters<BridgeOperations[Name]>
-  ) => Promise<ReturnType<BridgeOperations[Name]>>
+type Asked<Operations> = {
+  readonly [Name in keyof Operations]: Operations[Name] extends (...args: infer Args) => infer Answer
+    ? (...args: Args) => Promise<Answer>
+    : never
 }
 
-type PageSubscriptions = {
+type Subscriptions = {
   readonly [Name in EventName]: (listener: (payload: BridgeEvents[Name]) => void) => () => void
 }
 
-type Members = PageOperations & PageSubscriptions
+type GroupName<Members> = keyof Members extends infer Key
+  ? Key extends `${infer Name}.${string}`
+    ? Name
+    : never
+  : never
 
-/** The members whose names begin with `Name` and a point. */
-type Group<Name extends string> = {
-  readonly [Key in keyof Members as Key extends `${Name}.${infer Member}` ? Member : never]: Members[Key]
-}
-
-type GroupName = keyof Members extends infer Key ? (Key extends `${infer Name}.${string}` ? Name : never) : never
-
-type PlainMembers = {
+/** Names with a point as members of a member. */
+type Grouped<Members> = {
   readonly [Key in keyof Members as Key extends `${string}.${string}` ? never : Key]: Members[Key]
+} & {
+  readonly [Name in GroupName<Members>]: {
+    readonly [Key in keyof Members as Key extends `${Name}.${infer Member}` ? Member : never]: Members[Key]
+  }
 }
 
-/** What a machine cannot do is left out, so the page tests for these before it offers them. */
+/** These stand among what every window has, and yet a machine may lack them. */
 type OptionalMember = 'notifyAgent' | 'copyAgentLink'
 
+type WindowMembers = Grouped<Asked<Omit<WindowOperations, 'windowVisibility'>> & Subscriptions>
+
 /** The page's global object `quillmar`. */
-export type DesktopBridge = Omit<PlainMembers, OptionalMember> &
-  Partial<Pick<PlainMembers, OptionalMember>> & { readonly [Name in GroupName]: Group<Name> } & {
+export type DesktopBridge = Omit<WindowMembers, OptionalMember> &
+  Partial<Pick<WindowMembers, OptionalMember>> &
+  Partial<Grouped<Asked<OptionalOperations>>> & {
     readonly appInfo: AppInfo
   }

@@ -6,7 +6,7 @@ import type { MainWindow, Platform } from '#platform/contract.ts'
 import { pause } from '#shared/clock.ts'
 import { parseArtefactLink } from '#shared/web/artefact-link.ts'
 import { singleFlight } from '#shared/single-flight.ts'
-import { answerCalls } from './bridge/answer-calls.ts'
+import { answerCalls, type BridgeHandlers } from './bridge/answer-calls.ts'
 import { createBridgeHandlers } from './bridge/handlers.ts'
 import { openArtefactViewer } from './browser/views/artefact-viewer.ts'
 import { createLocalBrowserBridge } from './browser/views/local-browser-bridge.ts'
@@ -15,10 +15,11 @@ import { type CacheRegistry, createCacheRegistry } from './cache/registry.ts'
 import { ignoreFailure } from './ignore-failure.ts'
 import { agentLinkFor } from './navigation/agent-link.ts'
 import { createNavigationController } from './navigation/controller.ts'
-import type { Neighbours } from './neighbours.ts'
+import { type CoreServices, joinNeighbours, type Neighbour } from './neighbours.ts'
 import { createDesktopNotifications } from './notifications.ts'
 import { sendPageEvent } from './page-events.ts'
 import { createQuitTracker } from './quit-tracker.ts'
+import type { ShippedRuntime } from './runtime/pin.ts'
 import { createBrowserPages } from './service/browser-pages.ts'
 import { createConversationStreams } from './service/conversation-streams.ts'
 import { createHttpClient } from './service/http-client.ts'
@@ -48,10 +49,15 @@ import { linkContextMenu } from './window/shell-rules.ts'
 export interface BuildPaths {
   readonly pageFolder: string
   readonly cacheWorker: URL
+  /** The programs beside the application, in a build that has them. */
+  readonly runtime: ShippedRuntime | null
 }
 
 /** A notification server that needs longer is taken to be there, and asked again for each notification. */
 const notifierLimitMs = 500
+
+/** Groups of services that know each other only through the core. */
+const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = []
 
 export type Core = ReturnType<typeof composeCore>
 
@@ -60,7 +66,6 @@ export function composeCore(
   platform: Platform,
   { identity, protection, origin, voiceOrigin }: ApplicationSetup,
   paths: BuildPaths,
-  neighbours: Neighbours = {},
 ) {
   const { app } = platform
   const userData = app.folder('userData')
@@ -72,11 +77,11 @@ export function composeCore(
   const appearance = createAppearanceStore()
   let mainWindow: MainWindow | null = null
 
-  const page = () => mainWindow?.page
-  const sendFrame = (frame: StreamFrame) => {
-    const open = page()
-    if (open) sendPageEvent(open, 'onStream', frame)
+  /** Nobody hears it while no window is open. */
+  const tellPage: CoreServices['tellPage'] = (event, payload) => {
+    if (mainWindow) sendPageEvent(mainWindow.page, event, payload)
   }
+  const sendFrame = (frame: StreamFrame) => tellPage('onStream', frame)
 
   const session = createSessionController({
     storage: createStoredSession({ file: join(userData, 'session.bin'), origin, protection }),
@@ -87,11 +92,11 @@ export function composeCore(
     changed: sessionChanged,
     beforeChange() {
       if (updates.blocksActions) throw new Error('Wait for the desktop update to finish before signing out')
-      neighbours.beforeSessionChange?.()
+      neighbours.beforeSessionChange()
     },
     async beforeClear() {
       await lastView.forget()
-      await neighbours.beforeSessionClear?.()
+      await neighbours.beforeSessionClear()
     },
   })
   const credentials = session.getCredentials
@@ -101,8 +106,7 @@ export function composeCore(
     organizationId: () => credentials()?.organizationId ?? null,
     sessionKey: () => credentials()?.token ?? null,
     changed(target) {
-      const open = page()
-      if (open) sendPageEvent(open, 'onNavigation', target)
+      tellPage('onNavigation', target)
     },
   })
   const sessionSnapshot = (): SessionSnapshot => ({
@@ -139,13 +143,13 @@ export function composeCore(
 
   const updates = createUpdateCoordinator({
     async prepare() {
-      await neighbours.prepareUpdate?.()
+      await neighbours.prepareUpdate()
       await cache.close()
     },
     async recover() {
       await cache.close()
       cache = openCache()
-      await neighbours.recoverUpdate?.()
+      await neighbours.recoverUpdate()
     },
   })
   const isWindows = app.platform === 'win32'
@@ -162,8 +166,7 @@ export function composeCore(
     native: platform.updateFramework,
     fetch: platformFetch,
     changed(status) {
-      const open = page()
-      if (open) sendPageEvent(open, 'onAppUpdate', status)
+      tellPage('onAppUpdate', status)
     },
     now: () => performance.now(),
   })
@@ -183,8 +186,7 @@ export function composeCore(
         copy: (link) => ignoreFailure(platform.clipboard.writeText(link)),
       }),
     changed(state) {
-      const open = page()
-      if (open) sendPageEvent(open, 'browser.subscribe', state)
+      tellPage('browser.subscribe', state)
     },
     siteAccessStart: (address) => parseSiteAccessStart(address, origin),
     openSite: (host, view) =>
@@ -208,13 +210,11 @@ export function composeCore(
   })
   const localBrowser = createLocalBrowserBridge({
     open(request) {
-      const open = page()
-      if (open) sendPageEvent(open, 'localBrowser.onOpen', request)
-      return open !== undefined
+      tellPage('localBrowser.onOpen', request)
+      return mainWindow !== null
     },
     closeTab(tabId) {
-      const open = page()
-      if (open) sendPageEvent(open, 'localBrowser.onClose', { tabId })
+      tellPage('localBrowser.onClose', { tabId })
     },
     reveal: revealMainWindow,
   })
@@ -233,13 +233,31 @@ export function composeCore(
       resetNotifications: notifications.sessionChanged,
       announce: () =>
         navigation.sessionChanged(() => {
-          const open = page()
-          if (open) sendPageEvent(open, 'onSession', sessionSnapshot())
+          tellPage('onSession', sessionSnapshot())
         }),
     })
   }
 
-  const handlers = createBridgeHandlers({
+  const services: CoreServices = {
+    platform,
+    identity,
+    protection,
+    origin,
+    runtime: paths.runtime,
+    fetch: platformFetch,
+    client,
+    browserViews,
+    localBrowser,
+    credentials,
+    generation: () => navigation.generation,
+    mainWindow: () => mainWindow,
+    tellPage,
+    track: (work) => void quitTracker.track(work),
+    isLeaving: () => quitTracker.isQuitting || updates.blocksActions,
+  }
+  const neighbours = joinNeighbours(composeNeighbours.map((compose) => compose(services)))
+
+  const windowHandlers = createBridgeHandlers({
     platform,
     origin,
     scheme: identity.scheme,
@@ -265,8 +283,10 @@ export function composeCore(
     mainWindow: () => mainWindow,
     sessionSnapshot,
     sendFrame,
-    signedOut: async () => neighbours.signedOut?.(),
+    signedOut: neighbours.signedOut,
   })
+
+  const handlers: BridgeHandlers = { ...windowHandlers, ...neighbours.handlers }
 
   const openMainWindow = singleFlight(async () => {
     lastView.prepare()
@@ -278,7 +298,7 @@ export function composeCore(
       apiOrigin: origin,
       voiceOrigin,
       pageFolder: paths.pageFolder,
-      operations: operationNames.filter((name) => canNotify || name !== 'notifyAgent'),
+      operations: operationNames.filter((name) => name in handlers && (canNotify || name !== 'notifyAgent')),
       appearance,
       lastView,
       hasOrganization: () => Boolean(credentials()?.organizationId),
@@ -292,11 +312,11 @@ export function composeCore(
       closePageWork() {
         streams.close()
         browserViews.close()
-        neighbours.closePageWork?.()
+        neighbours.closePageWork()
       },
       forgetRequests: requests.forget,
-      connectDevice: () => neighbours.connectDevice?.(),
-      disconnectDevice: () => neighbours.disconnectDevice?.(),
+      connectDevice: neighbours.connectDevice,
+      disconnectDevice: neighbours.disconnectDevice,
       track: quitTracker.track,
     })
   })

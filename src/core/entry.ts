@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { createLinuxPlatform } from '#platform/linux/create-platform.ts'
 import manifest from '../../package.json' with { type: 'json' }
 import { buildSettings } from '#shared/build-settings.ts'
+import { findShippedRuntime } from './runtime/pin.ts'
 import { setUpApplication } from './setup/application-setup.ts'
 import { chooseRole } from './setup/roles.ts'
 import { chooseSecretStoreBackend } from './setup/secret-store-backend.ts'
@@ -35,7 +36,9 @@ async function start(): Promise<void> {
     backgroundColor: defaultAppearance.background,
   })
   const { startApplication } = await import('./application.ts')
-  await startApplication(platform, setup, paths)
+  // Replaced by its text when the application is built.
+  const runtime = findShippedRuntime(process.env.QUILLMAR_RUNTIME, platform.app.folder('resources'), process.env)
+  await startApplication(platform, setup, { ...paths, runtime })
 }
 
 try {

@@ -8,7 +8,7 @@ export function followApplicationEvents(core: Core): void {
   const { platform, identity, neighbours, updates, quitTracker, notifications } = core
   const { app } = platform
   let hasClosedAllWindows = false
-  const confirmQuit = async () => (await core.canLeaveWindow()) && ((await neighbours.confirmQuit?.()) ?? true)
+  const confirmQuit = async () => (await core.canLeaveWindow()) && (await neighbours.confirmQuit())
 
   app.onSecondInstance((start) => {
     // The window that it would bring forward is about to go.
@@ -26,12 +26,12 @@ export function followApplicationEvents(core: Core): void {
     if (updates.handlesQuit(request)) return
     quitTracker.beforeQuit(
       request,
-      () => Promise.allSettled([core.closeCache(), neighbours.beforeQuit?.()]),
+      () => Promise.allSettled([core.closeCache(), neighbours.beforeQuit()]),
       app.quit,
       () => updates.blocksActions || hasClosedAllWindows || confirmQuit(),
     )
   })
-  app.onWillQuit(() => neighbours.willQuit?.())
+  app.onWillQuit(() => neighbours.willQuit())
 }
 
 function linksAmong(args: readonly string[], scheme: string): readonly string[] {
@@ -52,7 +52,7 @@ export async function becomeReady(core: Core): Promise<void> {
   network.onChanged(connectAnew)
   power.onResume(() => {
     connectAnew()
-    if (isSignedIn()) neighbours.resumed?.()
+    if (isSignedIn()) neighbours.resumed()
     ignoreFailure(updater.check())
   })
   // The window does not wait for it: the keyring may first ask the person for a password.

@@ -1,10 +1,47 @@
+import type { BridgeEvents, EventName, OptionalOperations } from '#bridge/operations.ts'
+import type { MainWindow, Platform } from '#platform/contract.ts'
+import type { ChannelIdentity } from '#shared/channel-identity.ts'
+import type { BridgeHandler } from './bridge/answer-calls.ts'
+import type { LocalBrowserBridge } from './browser/views/local-browser-bridge.ts'
+import type { BrowserViews } from './browser/views/views.ts'
+import type { ShippedRuntime } from './runtime/pin.ts'
+import type { Fetch } from './service/platform-fetch.ts'
+import type { ServiceClient } from './service/service-client.ts'
 import type { SessionChangeSteps } from './session-change.ts'
+import type { SessionCredentials } from './session/credentials.ts'
+import type { ProtectedStorage } from './setup/protected-storage.ts'
+
+/** What the core offers to the services beyond the window and the sign-in. */
+export interface CoreServices {
+  readonly platform: Platform
+  readonly identity: ChannelIdentity
+  readonly protection: ProtectedStorage
+  readonly origin: string
+  /** Null in a build without one: what needs it is not offered then. */
+  readonly runtime: ShippedRuntime | null
+  /** Goes to the service and says which platform asks. */
+  readonly fetch: Fetch
+  readonly client: ServiceClient
+  readonly browserViews: BrowserViews
+  readonly localBrowser: LocalBrowserBridge
+  credentials(): SessionCredentials | null
+  /** Moves on with each change of the sign-in; whoever waited compares it. */
+  generation(): number
+  mainWindow(): MainWindow | null
+  tellPage<Name extends EventName>(event: Name, payload: BridgeEvents[Name]): void
+  /** The quit waits for it. */
+  track(work: Promise<unknown>): void
+  /** True while the application ends or restarts for an update. */
+  isLeaving(): boolean
+}
 
 /**
- * How the services beyond the window and the sign-in (devices, browsers, Local agents) take part in the life of the
- * core. Each hook is called at its fixed place in an order that the composition owns.
+ * How a group of these services (Local agents, devices, the person's browser) takes part in the life of the core. Each
+ * hook is called at its fixed place in an order that the composition owns.
  */
-export interface Neighbours {
+export interface Neighbour {
+  /** What the page may ask of it. What is missing here is missing on the page. */
+  readonly handlers?: { readonly [Name in keyof OptionalOperations]?: BridgeHandler }
   readonly sessionSteps?: Omit<
     SessionChangeSteps,
     'setBackgroundThrottling' | 'closeStreams' | 'closeBrowserViews' | 'resetNotifications' | 'announce'
@@ -24,4 +61,36 @@ export interface Neighbours {
   confirmQuit?(): Promise<boolean>
   beforeQuit?(): Promise<void>
   willQuit?(): void
+}
+
+export type Neighbours = Required<Neighbour>
+
+/** All of them as one. */
+export function joinNeighbours(all: readonly Neighbour[]): Neighbours {
+  const each = (call: (one: Neighbour) => void) => () => all.forEach(call)
+  const inTurn = (call: (one: Neighbour) => Promise<void> | undefined) => async () => {
+    for (const one of all) await call(one)
+  }
+  return {
+    handlers: Object.assign({}, ...all.map((one) => one.handlers)) as Neighbours['handlers'],
+    sessionSteps: Object.assign({}, ...all.map((one) => one.sessionSteps)) as Neighbours['sessionSteps'],
+    beforeSessionChange: each((one) => one.beforeSessionChange?.()),
+    beforeSessionClear: inTurn((one) => one.beforeSessionClear?.()),
+    signedOut: inTurn((one) => one.signedOut?.()),
+    connectDevice: each((one) => one.connectDevice?.()),
+    disconnectDevice: each((one) => one.disconnectDevice?.()),
+    closePageWork: each((one) => one.closePageWork?.()),
+    resumed: each((one) => one.resumed?.()),
+    prepareUpdate: inTurn((one) => one.prepareUpdate?.()),
+    recoverUpdate: inTurn((one) => one.recoverUpdate?.()),
+    async confirmQuit() {
+      for (const one of all) if ((await one.confirmQuit?.()) === false) return false
+      return true
+    },
+    async beforeQuit() {
+      // One that hangs or fails must not keep the others from closing what they opened.
+      await Promise.allSettled(all.map(async (one) => one.beforeQuit?.()))
+    },
+    willQuit: each((one) => one.willQuit?.()),
+  }
 }

@@ -1,10 +1,12 @@
-import type { OperationName } from '#bridge/operations.ts'
+import type { OptionalOperations, WindowOperations } from '#bridge/operations.ts'
 import { type FailureKind, failureKind } from '#bridge/wire.ts'
 import type { Page, PageCaller } from '#platform/contract.ts'
+import { SpokenFailure } from '../spoken-failure.ts'
 
 /** Arguments come from the page, so every handler checks its own. */
 export type BridgeHandler = (caller: PageCaller, ...args: readonly unknown[]) => unknown
-export type BridgeHandlers = Readonly<Record<OperationName, BridgeHandler>>
+export type WindowHandlers = Readonly<Record<keyof WindowOperations, BridgeHandler>>
+export type BridgeHandlers = WindowHandlers & { readonly [Name in keyof OptionalOperations]?: BridgeHandler }
 
 function assertTrustedSender(caller: PageCaller, page: Page): void {
   const isOwnPage = caller.pageId === page.id && caller.isMainFrame && caller.frameAddress === page.address
@@ -28,7 +30,8 @@ export function answerCalls(page: Page, handlers: BridgeHandlers): void {
       return (await handler(caller, ...args)) ?? null
     } catch (error) {
       const kind = failureKind(error)
-      const message = connectionFailures[kind] ?? (error instanceof Error ? error.message : String(error))
+      const own = error instanceof Error ? error.message : String(error)
+      const message = error instanceof SpokenFailure ? own : (connectionFailures[kind] ?? own)
       throw Object.assign(new Error(message), { kind })
     }
   })

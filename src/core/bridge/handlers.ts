@@ -16,7 +16,7 @@ import type { SessionController } from '../session/controller.ts'
 import type { AppUpdater } from '../updates/updater.ts'
 import type { AppearanceStore } from '../window/appearance.ts'
 import { checkClipboardText } from '../window/shell-rules.ts'
-import type { BridgeHandlers } from './answer-calls.ts'
+import type { WindowHandlers } from './answer-calls.ts'
 import type { SessionSnapshot, StreamFrame } from '#bridge/records.ts'
 
 export interface HandlerCollaborators {
@@ -45,7 +45,7 @@ function isText(value: unknown): value is string {
   return typeof value === 'string'
 }
 
-export function createBridgeHandlers(collaborators: HandlerCollaborators): BridgeHandlers {
+export function createBridgeHandlers(collaborators: HandlerCollaborators): WindowHandlers {
   const { platform, origin, scheme, session, navigation, notifications, requests, runRequest } = collaborators
   const { streams, browserPages, browserViews, localBrowser, updater, appearance, mainWindow } = collaborators
   const { clipboard, opener } = platform

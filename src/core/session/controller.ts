@@ -23,7 +23,10 @@ interface SessionCollaborators {
   changed(status: SessionStatus): void
   /** May refuse a change by throwing. */
   beforeChange?(): void | Promise<void>
-  /** Tears down what belongs to the credentials that are about to go. */
+  /**
+   * Tears down what belongs to the sign-in that is about to go. Also without credentials: a saved sign-in that could not
+   * be opened left its services running.
+   */
   beforeClear?(): void | Promise<void>
 }
 
@@ -96,7 +99,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
   ): Promise<void> {
     await beforeChange?.()
     if (isOvertaken()) return
-    if (credentials) await beforeClear?.()
+    await beforeClear?.()
     if (isOvertaken()) return
     credentials = null
     setStatus({ state: 'signing_in' })
@@ -156,7 +159,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     if (!activeFlow) hasUnopenedRecord = false
     activeFlow?.abort()
     activeFlow = null
-    if (credentials) await beforeClear?.()
+    await beforeClear?.()
     credentials = null
     setStatus({ state: 'signed_out' })
     await clearOpenedRecord()
