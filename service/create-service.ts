@@ -15,6 +15,7 @@ import { addDocumentRoutes } from './documents.ts'
 import { addEmailRoutes } from './email.ts'
 import { addIntegrationRoutes } from './integrations.ts'
 import { addLibraryRoutes } from './library.ts'
+import { addLocalInferenceRoutes } from './local-inference.ts'
 import { addLocalThreadRoutes } from './local-threads.ts'
 import { addPlanRoutes } from './plans.ts'
 import { addRelayFileRoutes } from './relay-files.ts'
@@ -187,6 +188,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addEmailRoutes,
     addIntegrationRoutes,
     addLibraryRoutes,
+    addLocalInferenceRoutes,
     addLocalThreadRoutes,
     addPlanRoutes,
     addMissionControlRoutes,

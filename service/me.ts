@@ -6,7 +6,7 @@ export function addMeRoutes(api: Api, service: Service): void {
     const { organizationIds, ...user } = userOf(service, c)
     return json({
       ...user,
-      enabled_features: ['orlet_call_header_ui'],
+      enabled_features: ['orlet_call_header_ui', 'desktop_local_agents'],
       organizations: service.workspace.organizations
         .filter(({ id }) => organizationIds.includes(id))
         .map(({ id, slug, name }) => ({ id, slug, name })),

@@ -26,6 +26,7 @@ export interface Pace {
 export interface Runs {
   /** Where the service is reached: agents open its pages. */
   origin: string
+  readonly pace: Pace
   /** The run exists at once; it may begin later. */
   accept(agent: Agent, conversation: Conversation, message: Message): Run
   isHeld(conversation: Conversation, run: Run): boolean
@@ -170,6 +171,7 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
 
   const runs: Runs = {
     origin: '',
+    pace,
     accept(agent, conversation, message) {
       const run: Run = { run_id: newId('run'), status: 'accepted', text: '' }
       conversation.runs.set(run.run_id, run)

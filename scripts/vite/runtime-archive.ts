@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { create } from 'tar'
 import type { Plugin } from 'vite'
-import type { ArchiveMetadata } from '../../src/core/runtime/archive.ts'
-import type { RuntimeManifest, RuntimeSource } from '../../src/core/runtime/manifest.ts'
-import type { RuntimePin } from '../../src/core/runtime/pin.ts'
+import type { ArchiveMetadata } from '../../src/core/runtime-archive/archive.ts'
+import type { RuntimeManifest, RuntimeSource } from '../../src/core/runtime-archive/manifest.ts'
+import type { RuntimePin } from '../../src/core/runtime-archive/pin.ts'
 import { digestOf, fileDigest } from '../../src/machine/digest.ts'
 
 /** The same files give the same archive to the byte, so a running service is replaced only when it has changed. */

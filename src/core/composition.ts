@@ -13,13 +13,14 @@ import { createLocalBrowserBridge } from './browser/views/local-browser-bridge.t
 import { createBrowserViews } from './browser/views/views.ts'
 import { type CacheRegistry, createCacheRegistry } from './cache/registry.ts'
 import { ignoreFailure } from './ignore-failure.ts'
+import { composeLocalAgents } from './local-agents/compose.ts'
 import { agentLinkFor } from './navigation/agent-link.ts'
 import { createNavigationController } from './navigation/controller.ts'
 import { type CoreServices, joinNeighbours, type Neighbour } from './neighbours.ts'
 import { createDesktopNotifications } from './notifications.ts'
 import { sendPageEvent } from './page-events.ts'
 import { createQuitTracker } from './quit-tracker.ts'
-import type { ShippedRuntime } from './runtime/pin.ts'
+import type { ShippedRuntime } from './runtime-archive/pin.ts'
 import { createBrowserPages } from './service/browser-pages.ts'
 import { createConversationStreams } from './service/conversation-streams.ts'
 import { createHttpClient } from './service/http-client.ts'
@@ -57,7 +58,7 @@ export interface BuildPaths {
 const notifierLimitMs = 500
 
 /** Groups of services that know each other only through the core. */
-const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = []
+const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = [composeLocalAgents]
 
 export type Core = ReturnType<typeof composeCore>
 

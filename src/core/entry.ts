@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { createLinuxPlatform } from '#platform/linux/create-platform.ts'
 import manifest from '../../package.json' with { type: 'json' }
 import { buildSettings } from '#shared/build-settings.ts'
-import { findShippedRuntime } from './runtime/pin.ts'
+import { findShippedRuntime } from './runtime-archive/pin.ts'
 import { setUpApplication } from './setup/application-setup.ts'
 import { chooseRole } from './setup/roles.ts'
 import { chooseSecretStoreBackend } from './setup/secret-store-backend.ts'

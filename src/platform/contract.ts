@@ -224,9 +224,18 @@ export interface Opener {
   openAddress(address: string): Promise<void>
 }
 
+export interface FileChoice {
+  readonly title: string
+  readonly multiple?: boolean
+  /** Shows only files with these endings, under a name for all of them. */
+  readonly only?: { readonly name: string; readonly endings: readonly string[] }
+}
+
 export interface Dialogs {
   /** Null when cancelled. */
   chooseFolder(options: { title: string }): Promise<string | null>
+  /** Null when cancelled. */
+  chooseFiles(options: FileChoice): Promise<readonly string[] | null>
   /** Null when cancelled. */
   chooseSavePath(options: { title: string; defaultName: string }): Promise<string | null>
 }

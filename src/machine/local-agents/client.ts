@@ -98,7 +98,7 @@ export function createLocalHostClient(profile: LocalProfile): LocalHostRequester
 
 const readyPauseMs = 60
 
-/** Waits for a host that is starting. With `build`, only one of that build counts. */
+/** Waits for a host that is starting. With `build`, only one of that build counts. The signal ends the wait. */
 export async function waitForLocalHost(
   client: LocalHostRequester,
   options: { readonly limitMs?: number; readonly build?: string; readonly signal?: AbortSignal } = {},
@@ -106,10 +106,12 @@ export async function waitForLocalHost(
   const { limitMs = 20_000, build, signal } = options
   const deadline = performance.now() + limitMs
   for (;;) {
+    // Whoever finds another starter's host leaves it the place, so one more question decides.
+    const isLast = signal?.aborted
     const hello = await client.request('hello').catch(() => null)
     if (hello?.version === 1 && (build === undefined || hello.build === build)) return hello
-    signal?.throwIfAborted()
+    if (isLast) throw signal?.reason
     if (performance.now() + readyPauseMs > deadline) throw new Error('Local agent host did not become ready')
-    await pause(readyPauseMs, signal)
+    await pause(readyPauseMs)
   }
 }

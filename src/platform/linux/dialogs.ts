@@ -1,17 +1,18 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
-import { type Dialogs, NotAvailable } from '../contract.ts'
+import { type Dialogs, type FileChoice, NotAvailable } from '../contract.ts'
 import { connectSessionBus } from './bus.ts'
 
-interface Question {
-  readonly title: string
-  /** Asks for a place to save a file with this name; else for a folder. */
-  readonly defaultName?: string
-}
+type Question =
+  | { readonly kind: 'folder'; readonly title: string }
+  | { readonly kind: 'save'; readonly title: string; readonly defaultName: string }
+  | ({ readonly kind: 'open' } & FileChoice)
 
 /** Undefined when this way to ask is not there; null when the person cancelled. */
-type Answer = string | null | undefined
+type Answer = readonly string[] | null | undefined
+
+const patternsOf = ({ endings }: NonNullable<FileChoice['only']>) => endings.map((ending) => `*.${ending}`)
 
 const portal = {
   service: 'org.freedesktop.portal.Desktop',
@@ -19,18 +20,22 @@ const portal = {
   interface: 'org.freedesktop.portal.FileChooser',
 }
 
-async function askPortal({ title, defaultName }: Question): Promise<Answer> {
+async function askPortal(question: Question): Promise<Answer> {
   const bus = await connectSessionBus().catch(() => null)
   if (!bus) return undefined
   try {
     const { Variant } = await import('dbus-native')
     const token = `quillmar_${randomUUID().replaceAll('-', '')}`
-    const isSave = defaultName !== undefined
-    const options = [
-      ['handle_token', new Variant('s', token)],
-      isSave ? ['current_name', new Variant('s', defaultName)] : ['directory', new Variant('b', true)],
-    ]
-    const { promise: answer, resolve, reject } = Promise.withResolvers<string | null>()
+    const options: [string, InstanceType<typeof Variant>][] = [['handle_token', new Variant('s', token)]]
+    if (question.kind === 'save') options.push(['current_name', new Variant('s', question.defaultName)])
+    if (question.kind === 'folder') options.push(['directory', new Variant('b', true)])
+    if (question.kind === 'open') {
+      const { multiple = false, only } = question
+      options.push(['multiple', new Variant('b', multiple)])
+      const filters = only && [[only.name, patternsOf(only).map((pattern) => [0, pattern])]]
+      if (filters) options.push(['filters', new Variant('a(sa(us))', filters)])
+    }
+    const { promise: answer, resolve, reject } = Promise.withResolvers<Answer>()
     answer.catch(() => undefined)
     bus.onEnded(() => reject(new Error('The file dialog was lost')))
     try {
@@ -40,9 +45,10 @@ async function askPortal({ title, defaultName }: Question): Promise<Answer> {
       await bus.watch({ path: request, interface: 'org.freedesktop.portal.Request' }, ({ member, body }) => {
         if (member !== 'Response') return
         const [code, { uris }] = body as [number, { uris?: string[] }]
-        resolve(code === 0 && uris?.[0] !== undefined ? fileURLToPath(uris[0]) : null)
+        resolve(code === 0 && uris?.length ? uris.map((uri) => fileURLToPath(uri)) : null)
       })
-      await bus.call(portal, isSave ? 'SaveFile' : 'OpenFile', 'ssa{sv}', ['', title, options])
+      const ask = question.kind === 'save' ? 'SaveFile' : 'OpenFile'
+      await bus.call(portal, ask, 'ssa{sv}', ['', question.title, options])
     } catch {
       return undefined
     }
@@ -66,25 +72,42 @@ function runDialog(program: string, args: readonly string[], environment: Record
   })
 }
 
-async function askZenity({ title, defaultName }: Question): Promise<Answer> {
+/** Both programs give each chosen path a line of its own. */
+const pathsIn = (output: string) => output.split('\n').filter((path) => path !== '')
+
+function zenityArguments(question: Question): readonly string[] {
+  if (question.kind === 'folder') return ['--directory']
+  if (question.kind === 'save') return ['--save', `--filename=${question.defaultName}`]
+  const { multiple, only } = question
+  return [
+    ...(multiple ? ['--multiple', '--separator=\n'] : []),
+    ...(only ? [`--file-filter=${only.name} | ${patternsOf(only).join(' ')}`] : []),
+  ]
+}
+
+async function askZenity(question: Question): Promise<Answer> {
   const cancelled = 10
-  const kind = defaultName === undefined ? ['--directory'] : ['--save', `--filename=${defaultName}`]
-  const answer = await runDialog('zenity', ['--file-selection', `--title=${title}`, ...kind], {
-    ZENITY_CANCEL: String(cancelled),
-    ZENITY_ESC: String(cancelled),
-  })
-  if (answer?.code === 0) return answer.output
+  const args = ['--file-selection', `--title=${question.title}`, ...zenityArguments(question)]
+  const answer = await runDialog('zenity', args, { ZENITY_CANCEL: String(cancelled), ZENITY_ESC: String(cancelled) })
+  if (answer?.code === 0) return pathsIn(answer.output)
   return answer?.code === cancelled ? null : undefined
 }
 
-async function askKdialog({ title, defaultName }: Question): Promise<Answer> {
-  const kind = defaultName === undefined ? ['--getexistingdirectory'] : ['--getsavefilename', defaultName]
-  const answer = await runDialog('kdialog', ['--title', title, ...kind])
-  if (answer?.code === 0) return answer.output
+function kdialogArguments(question: Question): readonly string[] {
+  if (question.kind === 'folder') return ['--getexistingdirectory']
+  if (question.kind === 'save') return ['--getsavefilename', question.defaultName]
+  const { multiple, only } = question
+  const filter = only ? ['.', `${only.name} (${patternsOf(only).join(' ')})`] : []
+  return ['--getopenfilename', ...filter, ...(multiple ? ['--multiple', '--separate-output'] : [])]
+}
+
+async function askKdialog(question: Question): Promise<Answer> {
+  const answer = await runDialog('kdialog', ['--title', question.title, ...kdialogArguments(question)])
+  if (answer?.code === 0) return pathsIn(answer.output)
   return answer?.code === 1 ? null : undefined
 }
 
-async function ask(question: Question): Promise<string | null> {
+async function ask(question: Question): Promise<readonly string[] | null> {
   for (const way of [askPortal, askZenity, askKdialog]) {
     const answer = await way(question)
     if (answer !== undefined) return answer
@@ -92,7 +115,10 @@ async function ask(question: Question): Promise<string | null> {
   throw new NotAvailable('No file dialog can be shown here: install the package "zenity".')
 }
 
+const askForOne = async (question: Question): Promise<string | null> => (await ask(question))?.[0] ?? null
+
 export const dialogs: Dialogs = {
-  chooseFolder: ({ title }) => ask({ title }),
-  chooseSavePath: ({ title, defaultName }) => ask({ title, defaultName }),
+  chooseFolder: ({ title }) => askForOne({ kind: 'folder', title }),
+  chooseFiles: (choice) => ask({ kind: 'open', ...choice }),
+  chooseSavePath: ({ title, defaultName }) => askForOne({ kind: 'save', title, defaultName }),
 }

@@ -1,0 +1,173 @@
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createLocalHostClient, isHostUnreachable } from '#machine/local-agents/client.ts'
+import { resolveLocalProfile } from '#machine/local-agents/profile.ts'
+import { endLockHolder } from '#machine/lock-holder.ts'
+import { pause } from '#shared/clock.ts'
+import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
+import { ignoreFailure } from '../../ignore-failure.ts'
+import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
+import { SpokenFailure } from '../../spoken-failure.ts'
+import type { ProviderKeyStore } from '../provider-keys.ts'
+import { mainProfileDirectory, type RunningHost, startLocalHost } from './start-host.ts'
+
+interface HandleOptions {
+  readonly userData: string
+  /** Of a host that ends with this process. Without it: the main one, which may go on alone. */
+  readonly profileDirectory?: string | undefined
+  readonly nodeExecutable: string
+  /** Without it a host can only be stopped. */
+  readonly runtime: ShippedRuntime | null
+  readonly keys: ProviderKeyStore
+  /** Gives a host that has just started the hosted inference of this sign-in. */
+  restoreHostedInference?(host: LocalHostRequester): Promise<void>
+}
+
+/** The host of one profile, which is started when somebody needs it, and again when it has ended. */
+export interface LocalAgentHost {
+  readonly host: LocalHostRequester
+  withClient<T>(use: (host: LocalHostRequester) => Promise<T>): Promise<T>
+  /** Has the host forget these keys of hosted inference. It is not started for that. */
+  lockHostedInference(keys: Promise<readonly string[]>): Promise<void>
+  refreshHostedInference(): Promise<void>
+  /** Whether anything asked for the host in this run. */
+  readonly isUsed: boolean
+  ensureRunning(): Promise<void>
+  /** Refuses everything from now on. Without `force` a host with background operation goes on. */
+  shutdown(force?: boolean): Promise<void>
+  resume(): void
+}
+
+const closingLimitMs = 3_000
+const unavailable = 'Local host action unavailable'
+
+/** To a person it says nothing that a socket refused; the next request starts the host anew. */
+const asSpoken = (error: unknown) =>
+  isHostUnreachable(error)
+    ? new SpokenFailure('Local agents stopped on this computer. Try again.', 'network', { cause: error })
+    : error
+
+export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
+  const { userData, profileDirectory, runtime, keys } = options
+  const directory = profileDirectory ?? mainProfileDirectory(userData)
+  let current: Promise<RunningHost> | null = null
+  let isUsed = false
+  let isClosed = false
+  let isInitialized = false
+  let closing: Promise<void> | null = null
+
+  async function start(): Promise<RunningHost> {
+    if (!runtime) throw new Error('This Desktop build needs the Local runtime resources')
+    const running = await startLocalHost({
+      ...options,
+      runtime,
+      replaceOldBuild: true,
+      ...(profileDirectory !== undefined && { supervised: () => undefined }),
+    })
+    const { client } = running
+    if (!isInitialized) {
+      // An earlier run may have left it keys of a sign-in that has ended.
+      await client.request('lockQuillmarInference', { keys: null })
+      isInitialized = true
+    }
+    await keys.restore(client)
+    await options.restoreHostedInference?.(client).catch(() => undefined)
+    return running
+  }
+
+  function currentStart(): Promise<RunningHost> {
+    if (current) return current
+    const starting = start()
+    current = starting
+    starting.catch(() => forget(starting))
+    return starting
+  }
+
+  function forget(start: Promise<RunningHost>): void {
+    if (current === start) current = null
+  }
+
+  async function withClient<T>(use: (host: LocalHostRequester) => Promise<T>): Promise<T> {
+    if (isClosed) throw new Error(unavailable)
+    isUsed = true
+    const ownStart = currentStart()
+    const { client } = await ownStart
+    if (isClosed) throw new Error(unavailable)
+    try {
+      return await use(client)
+    } catch (error) {
+      if (isHostUnreachable(error)) forget(ownStart)
+      throw asSpoken(error)
+    }
+  }
+
+  const host: LocalHostRequester = {
+    request: (method, ...input) => withClient((client) => client.request(method, ...input)),
+  }
+
+  const startedHost = async () => (await current?.catch(() => null))?.client ?? null
+
+  /** A host that this run never started. */
+  async function foreignHost(): Promise<LocalHostRequester | null> {
+    const exists = await lstat(directory).then(
+      () => true,
+      () => false,
+    )
+    return exists ? createLocalHostClient(await resolveLocalProfile(directory)) : null
+  }
+
+  async function stop(force: boolean): Promise<void> {
+    const client = (await startedHost()) ?? (force ? await foreignHost() : null)
+    if (!client) return
+    try {
+      if (force || !(await client.request('background'))) await client.request('shutdown')
+    } catch (error) {
+      if (!isHostUnreachable(error)) throw error
+    }
+  }
+
+  async function close(force: boolean): Promise<void> {
+    const stopped = stop(force).then(() => true)
+    try {
+      const isStopped = await Promise.race([stopped, pause(closingLimitMs).then(() => false)])
+      // It hangs. Nobody else could use it any more, and the application cannot wait for it.
+      if (!isStopped) await endLockHolder(join(directory, 'catalog.sqlite'))
+    } finally {
+      ignoreFailure(stopped)
+      current = null
+    }
+  }
+
+  return {
+    host,
+    withClient,
+    get isUsed() {
+      return isUsed
+    },
+    async lockHostedInference(closedKeys) {
+      const [client, locked] = await Promise.all([startedHost(), closedKeys])
+      if (client && locked.length > 0) await client.request('lockQuillmarInference', { keys: locked })
+    },
+    async refreshHostedInference() {
+      const client = isClosed ? null : await startedHost()
+      if (client) await options.restoreHostedInference?.(client)
+    },
+    async ensureRunning() {
+      try {
+        await host.request('hello')
+      } catch (error) {
+        if (!isHostUnreachable((error as Error).cause)) throw error
+        await host.request('hello')
+      }
+    },
+    shutdown(force = false) {
+      isClosed = true
+      closing ??= close(force)
+      return closing
+    },
+    resume() {
+      isClosed = false
+      closing = null
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import { isObject } from '#shared/checks.ts'
+import {
+  isLocalHostMethod,
+  type LocalHostAnswer,
+  type LocalHostMethod,
+  type LocalHostMethods,
+  type LocalHostRequester,
+  pageRules,
+} from '#shared/local-agents/methods.ts'
+import type { LocalAgentHost } from './host/handle.ts'
+import type { HostedInference } from './inference/hosted-inference.ts'
+import type { ProviderKeyStore } from './provider-keys.ts'
+
+/** Throws the sentence that refuses a method to the page, before a host is started for it. */
+export function checkPageMethod(method: unknown): LocalHostMethod {
+  if (!isLocalHostMethod(method)) throw new Error('Unknown request to the Local agents')
+  const rule = pageRules[method]
+  if (typeof rule === 'object') throw new Error(rule.refusal)
+  return method
+}
+
+/** What the page asks of the host, with the core's own part in it: keys stay here, and bridges end with connections. */
+export function createPageGate(collaborators: {
+  readonly localHost: LocalAgentHost
+  readonly keys: ProviderKeyStore
+  readonly inference: HostedInference
+}) {
+  const { localHost, keys, inference } = collaborators
+  const routes: Partial<Record<LocalHostMethod, (host: LocalHostRequester, input: unknown) => Promise<unknown>>> = {
+    saveInference: keys.save,
+    unlockInference: keys.replace,
+    removeInference: (host, input) =>
+      inference.disconnect(host, isObject(input) ? input.id : null, () => keys.remove(host, input)),
+  }
+  return async (method: LocalHostMethod, input: unknown): Promise<unknown> => {
+    const route = routes[method]
+    if (route) return localHost.withClient((host) => route(host, input))
+    // The host checks what the page gave it, as it does for everybody.
+    const given = (input === undefined ? [] : [input]) as Parameters<LocalHostMethods[typeof method]>
+    return (await localHost.host.request(method, ...given)) as LocalHostAnswer<typeof method>
+  }
+}

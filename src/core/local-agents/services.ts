@@ -1,0 +1,119 @@
+import { join } from 'node:path'
+import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
+import { ignoreFailure } from '../ignore-failure.ts'
+import type { CoreServices, Neighbour } from '../neighbours.ts'
+import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.ts'
+import { isObject } from '#shared/checks.ts'
+import { localAgentAnalyticsEvent } from './analytics.ts'
+import { createBrowserCoordination } from './browser-coordination.ts'
+import { createFileServices } from './files/file-services.ts'
+import { createLocalAgentHost } from './host/handle.ts'
+import { mainProfileDirectory } from './host/start-host.ts'
+import { createHostedInference } from './inference/hosted-inference.ts'
+import { checkPageMethod, createPageGate } from './page-gate.ts'
+import { createProviderKeyStore } from './provider-keys.ts'
+
+/** Everything that Local agents need of the core, wired to each other. Loaded when somebody first asks for them. */
+export function createLocalAgentServices(core: CoreServices) {
+  const { platform, credentials, generation } = core
+  const userData = platform.app.folder('userData')
+  const keys = createProviderKeyStore(join(mainProfileDirectory(userData), 'provider-keys'), core.protection)
+  const inference = createHostedInference({ origin: core.origin, credentials, fetch: core.fetch })
+  const localHost = createLocalAgentHost({
+    userData,
+    nodeExecutable: platform.app.interpreter,
+    runtime: core.runtime,
+    keys,
+    restoreHostedInference: inference.restore,
+  })
+  const coordination = createBrowserCoordination(core.browserViews, generation)
+  const passGate = createPageGate({ localHost, keys, inference })
+
+  function assertSignedIn(): void {
+    if (!credentials()) throw new Error('Sign in to open Local agents')
+  }
+
+  /** For as long as the same person is signed in to the same organization. */
+  function rememberSignIn(changed: string): () => void {
+    assertSignedIn()
+    const { userId, organizationId } = credentials()!
+    const madeFor = generation()
+    return () => {
+      const now = credentials()
+      if (now?.userId !== userId || now.organizationId !== organizationId || generation() !== madeFor) {
+        throw new Error(changed)
+      }
+    }
+  }
+
+  async function submit(input: unknown): Promise<unknown> {
+    const message = (isObject(input) ? input : {}) as unknown as SubmitInput
+    const { threadId, operationId, text, attachments } = message
+    const assertCurrent = rememberSignIn('Desktop sign-in changed before sending')
+    const desktopBrowser = await coordination.endpointFor(String(threadId))
+    assertCurrent()
+    return passGate('submit', { threadId, operationId, text, attachments, ...(desktopBrowser && { desktopBrowser }) })
+  }
+
+  /** Tells the page's analytics of a call that has succeeded. */
+  async function withAnalytics<T>(method: LocalHostMethod, input: unknown, run: () => Promise<T>): Promise<T> {
+    const madeFor = generation()
+    const answer = await run()
+    const event = generation() === madeFor ? localAgentAnalyticsEvent(method, input, answer) : null
+    if (event) core.tellPage('onLocalAgentAnalytics', { ...event, generation: madeFor })
+    return answer
+  }
+
+  const files = createFileServices({
+    dialogs: platform.dialogs,
+    scopeOf: () => ({
+      host: localHost.host,
+      assertCurrent: rememberSignIn('Desktop sign-in changed while choosing files'),
+    }),
+  })
+
+  const handlers: Neighbour['handlers'] = {
+    'localAgents.request'(_, name, input) {
+      assertSignedIn()
+      const method = checkPageMethod(name)
+      return withAnalytics(method, input, () => (method === 'submit' ? submit(input) : passGate(method, input)))
+    },
+    'localQuillmarInference.status'() {
+      assertSignedIn()
+      return inference.status()
+    },
+    'localQuillmarInference.connect'(_, model) {
+      assertSignedIn()
+      return withAnalytics('saveQuillmarInference', { model }, () =>
+        localHost.withClient((host) => inference.connect(host, model)),
+      )
+    },
+    ...(Object.fromEntries(
+      Object.entries(files).map(([name, run]): [string, BridgeHandler] => [name, (_, ...args) => run(...args)]),
+    ) as Neighbour['handlers']),
+  }
+
+  return {
+    handlers,
+    closePageWork: coordination.close,
+    /** The keys of the old sign-in end at once; those of the new one begin when the old are locked. */
+    async changeSignIn(): Promise<void> {
+      coordination.close()
+      await localHost.lockHostedInference(inference.revoke())
+      if (credentials()?.organizationId) await localHost.refreshHostedInference()
+    },
+    async stop(force = false): Promise<void> {
+      coordination.close()
+      const revoked = inference.revoke()
+      if (localHost.isUsed) await localHost.lockHostedInference(revoked).catch(() => undefined)
+      if (localHost.isUsed || force) await localHost.shutdown(force)
+    },
+    resume: localHost.resume,
+    end() {
+      coordination.close()
+      ignoreFailure(inference.revoke())
+    },
+  }
+}
+
+export type LocalAgentServices = ReturnType<typeof createLocalAgentServices>
