@@ -86,6 +86,13 @@ export async function writePrivateFile(path: string, content: string | Uint8Arra
   await writeBeside(path, content, (temporary) => rename(temporary, path))
 }
 
+/** Writes everything first and leaves the moment of replacing to `commit`, which calls what it is given. */
+export const prepareReplacement = (
+  path: string,
+  content: string | Uint8Array,
+  commit: (replace: () => Promise<void>) => Promise<void>,
+): Promise<void> => writeBeside(path, content, (temporary) => commit(() => rename(temporary, path)))
+
 /** False when a file stands there already: another process was first, and its content holds. */
 export async function createPrivateFile(path: string, content: string | Uint8Array): Promise<boolean> {
   try {

@@ -1,0 +1,154 @@
+import { chmod, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { digestOf } from '#machine/digest.ts'
+import { type DeviceBinding, hasExactly, isUserId, validateDeviceBinding } from '#machine/device/binding.ts'
+import { ensureProfileInventory } from '#machine/device/inventory.ts'
+import { assertChannelGeneration, channelGeneration, withCustody } from '#machine/device/maintenance.ts'
+import type { DeviceProfile } from '#machine/device/profile.ts'
+import { type DeviceConnectionTarget, normalizeConnectionTarget, validateSavedTarget } from '#machine/device/target.ts'
+import { ensurePrivateFolder, prepareReplacement } from '#machine/private-files.ts'
+import { isObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
+import type { ProtectedStorage } from '../../setup/protected-storage.ts'
+import { abortable } from '../abortable.ts'
+import { longestRecord, readStoredFile, type StoredFileTexts } from './stored-file.ts'
+
+/** Who connected this computer, and as which registration. */
+export interface DeviceOwnerRecord {
+  readonly version: 1
+  readonly scope: string
+  readonly userId: string
+  readonly target: DeviceConnectionTarget
+  readonly binding: DeviceBinding
+}
+
+/** `background` is the same record, kept as the person's consent to work without the window. */
+export type OwnerRecordKind = 'owner' | 'background'
+
+const fileNames: Readonly<Record<OwnerRecordKind, string>> = {
+  owner: 'device-owner.bin',
+  background: 'background-state.bin',
+}
+
+const texts: StoredFileTexts = {
+  unsafeFolder: 'Unsafe device owner directory',
+  unsafeFile: 'Unsafe device owner storage',
+  changed: 'Device owner storage changed',
+}
+
+const storageUnavailable = 'Protected credential storage is unavailable'
+
+export function validateDeviceOwner(record: unknown, profile: DeviceProfile): asserts record is DeviceOwnerRecord {
+  const isShaped =
+    isObject(record) &&
+    hasExactly(record, ['version', 'scope', 'userId', 'target', 'binding']) &&
+    record.version === 1 &&
+    record.scope === profile.scope &&
+    isUserId(record.userId)
+  if (!isShaped) throw new Error('Invalid saved device owner')
+  const { target, binding } = record
+  validateSavedTarget(target)
+  validateDeviceBinding(binding)
+  const { connection } = target
+  const origin = connection.version === 2 ? connection.api_origin : undefined
+  const isConsistent =
+    JSON.stringify(target) === JSON.stringify(normalizeConnectionTarget(target)) &&
+    binding.organizationId === target.organizationId &&
+    binding.deviceId === connection.device_id &&
+    binding.nativeDeviceId === connection.native_device_id &&
+    binding.pairingGeneration === connection.pairing_generation &&
+    binding.channel === profile.channel &&
+    (origin === undefined || origin === profile.apiOrigin)
+  if (!isConsistent) throw new Error('Saved device owner binding changed')
+}
+
+export interface StoredOwner {
+  readonly record: DeviceOwnerRecord
+  /** Of the stored bytes; names exactly this version of the file. */
+  readonly digest: string
+}
+
+export interface DeviceOwnerStore {
+  load(kind: OwnerRecordKind, signal?: AbortSignal): Promise<StoredOwner | null>
+  /** `assertCurrent` throws once the caller has been overtaken; nothing is written then. */
+  save(
+    kind: OwnerRecordKind,
+    record: DeviceOwnerRecord,
+    assertCurrent: () => void,
+    signal?: AbortSignal,
+  ): Promise<StoredOwner>
+  /** With a digest only that version. False when it is not there. */
+  clear(kind: OwnerRecordKind, digest?: string): Promise<boolean>
+}
+
+export function openDeviceOwnerStore(profile: DeviceProfile, protection: ProtectedStorage): DeviceOwnerStore {
+  const writes = createSerialQueue()
+  const pathOf = (kind: OwnerRecordKind) => join(profile.dataDirectory, fileNames[kind])
+
+  async function assertAvailable(signal?: AbortSignal): Promise<void> {
+    if (!(await abortable(signal, () => protection.isAvailable()))) throw new Error(storageUnavailable)
+  }
+
+  return {
+    async load(kind, signal) {
+      signal?.throwIfAborted()
+      const stored = await readStoredFile(pathOf(kind), texts)
+      if (!stored) return null
+      await assertAvailable(signal)
+      const record = parseJson(await abortable(signal, () => protection.decrypt(stored.content)))
+      validateDeviceOwner(record, profile)
+      await stored.assertSame()
+      signal?.throwIfAborted()
+      return { record, digest: digestOf(stored.content) }
+    },
+    async save(kind, given, assertCurrent, signal) {
+      const record = structuredClone(given)
+      validateDeviceOwner(record, profile)
+      const generation = channelGeneration(profile)
+      const stillCurrent = () => {
+        signal?.throwIfAborted()
+        assertCurrent()
+        assertChannelGeneration(profile, generation)
+      }
+      return writes.run(async () => {
+        stillCurrent()
+        await ensureProfileInventory(profile)
+        stillCurrent()
+        await assertAvailable(signal)
+        const content = await abortable(signal, () => protection.encrypt(JSON.stringify(record)))
+        stillCurrent()
+        if (content.length > longestRecord) throw new Error('Device owner storage is too large')
+        await ensurePrivateFolder(profile.dataDirectory, texts.unsafeFolder)
+        await chmod(profile.dataDirectory, 0o700)
+        stillCurrent()
+        await prepareReplacement(pathOf(kind), content, (replace) =>
+          withCustody(profile, async () => {
+            stillCurrent()
+            await replace()
+            stillCurrent()
+          }),
+        )
+        return { record, digest: digestOf(content) }
+      })
+    },
+    clear: (kind, digest) =>
+      writes.run(async () => {
+        const stored = await readStoredFile(pathOf(kind), texts)
+        if (!stored || (digest !== undefined && digestOf(stored.content) !== digest)) return false
+        await rm(pathOf(kind), { force: true })
+        return true
+      }),
+  }
+}
+
+/** Proves the person's consent to whoever cannot decrypt it. Null without one. */
+export async function readBackgroundDigest(profile: DeviceProfile): Promise<string | null> {
+  const stored = await readStoredFile(join(profile.dataDirectory, fileNames.background), {
+    ...texts,
+    unsafeFile: 'Unsafe background record',
+    changed: 'Background record changed',
+  })
+  await stored?.assertSame()
+  return stored && digestOf(stored.content)
+}

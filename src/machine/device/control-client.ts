@@ -1,0 +1,157 @@
+import { randomBytes } from 'node:crypto'
+import { lstat } from 'node:fs/promises'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { isObject, type JsonObject } from '#shared/checks.ts'
+import { pause } from '#shared/clock.ts'
+import { isDigest } from '../digest.ts'
+import { belongsToUs } from '../private-files.ts'
+import {
+  assertControlToken,
+  type ControlMethod,
+  controlProof,
+  type ControlResult,
+  createLineReader,
+  isProof,
+  longestAnswer,
+  toLine,
+} from './control-protocol.ts'
+import { openOperationJournal } from './journal.ts'
+import type { DeviceProfile } from './profile.ts'
+import { openNodeConnectionStore } from './target-store.ts'
+
+const idleLimitMs = 2_000
+const setupLimitMs = 60_000
+const exitLimitMs = 10_000
+
+/** No device service of this profile runs. */
+export const isServiceAbsent = (error: unknown): boolean =>
+  ['ENOENT', 'ECONNREFUSED'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+
+/**
+ * Everybody may make a folder under `/tmp`, and its name can be guessed. What another user put there is no service of
+ * ours, and must not keep the person from signing out.
+ */
+async function assertOwnEndpoint({ runtimeDirectory, endpoint }: DeviceProfile): Promise<void> {
+  if (process.platform === 'win32') return
+  for (const path of [runtimeDirectory, endpoint]) {
+    const found = await lstat(path)
+    if (belongsToUs(found) && !found.isSymbolicLink()) continue
+    throw Object.assign(new Error(`Another user owns ${path}`), { code: 'ENOENT' })
+  }
+}
+
+const isLongMethod = (method: ControlMethod) =>
+  typeof method === 'object' && (method.kind === 'local.configure' || method.kind === 'local.computer')
+
+function isResultFor({ scope }: DeviceProfile, result: unknown): result is ControlResult {
+  if (!isObject(result) || typeof result.ok !== 'boolean') return false
+  const { status } = result
+  return !result.ok || (isObject(status) && status.protocol === 1 && status.scope === scope)
+}
+
+function exchange(profile: DeviceProfile, token: string, method: ControlMethod): Promise<ControlResult> {
+  const { promise, resolve, reject } = Promise.withResolvers<ControlResult>()
+  const { scope } = profile
+  const clientNonce = randomBytes(32).toString('hex')
+  const readLine = createLineReader(longestAnswer, {
+    invalid: 'Invalid device control response',
+    tooLarge: 'Device control response is too large',
+  })
+  const socket = connect(profile.endpoint)
+  let nonce: string | null = null
+
+  function takeChallenge(challenge: JsonObject): void {
+    const { protocol, scope: named, clientNonce: echoed, nonce: given, proof } = challenge
+    const isOurs = protocol === 1 && named === scope && echoed === clientNonce && isDigest(given)
+    if (!isOurs || !isProof(proof, controlProof(token, 'hello', { scope, nonce: given, clientNonce }, null))) {
+      throw new Error('Device service authentication failed')
+    }
+    nonce = given
+    socket.setTimeout(isLongMethod(method) ? setupLimitMs : idleLimitMs)
+    const proven = controlProof(token, 'request', { scope, nonce, clientNonce }, method)
+    socket.write(toLine({ protocol: 1, scope, nonce, clientNonce, method, proof: proven }))
+  }
+
+  function takeAnswer({ result, proof }: JsonObject, answered: string): void {
+    const expected = controlProof(token, 'response', { scope, nonce: answered, clientNonce }, { method, result })
+    if (!isProof(proof, expected)) throw new Error('Device response authentication failed')
+    if (!isResultFor(profile, result)) throw new Error('Invalid device control response')
+    resolve(result)
+    socket.end()
+  }
+
+  socket.setTimeout(idleLimitMs, () => socket.destroy(new Error('Device control timed out')))
+  socket.once('connect', () => socket.write(toLine({ protocol: 1, scope, clientNonce })))
+  socket.on('data', (chunk: Buffer) => {
+    try {
+      const message = readLine(chunk)
+      if (!message) return
+      if (nonce === null) takeChallenge(message)
+      else takeAnswer(message, nonce)
+    } catch (error) {
+      socket.destroy(error as Error)
+    }
+  })
+  socket.on('error', reject)
+  socket.once('close', () => reject(new Error('Device service disconnected before replying')))
+  return promise
+}
+
+export async function sendControlRequest(
+  profile: DeviceProfile,
+  token: string,
+  method: ControlMethod,
+): Promise<ControlResult> {
+  assertControlToken(token)
+  await assertOwnEndpoint(profile)
+  return exchange(profile, token, method)
+}
+
+const isOtherProcess = (pid: unknown): pid is number =>
+  Number.isSafeInteger(pid) && (pid as number) >= 1 && pid !== process.pid
+
+export async function waitForProcessExit(pid: number): Promise<void> {
+  if (!isOtherProcess(pid)) throw new Error('Invalid device helper PID')
+  const deadline = performance.now() + exitLimitMs
+  while (performance.now() < deadline) {
+    try {
+      process.kill(pid, 0)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ESRCH') return
+      throw new Error('Could not observe the device helper shutdown', { cause: error })
+    }
+    await pause(25)
+  }
+  throw new Error('Device helper is still shutting down')
+}
+
+/** A service that has vanished leaves open operations behind, and its target when it was to forget it. */
+async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop'): Promise<void> {
+  const journal = await openOperationJournal(join(profile.dataDirectory, 'operations.sqlite'))
+  try {
+    if (method === 'stop') await (await openNodeConnectionStore(profile)).clear()
+  } finally {
+    journal.close()
+  }
+}
+
+async function shutDown(profile: DeviceProfile, token: string, method: 'pause' | 'stop'): Promise<void> {
+  let result: ControlResult
+  try {
+    result = await sendControlRequest(profile, token, method)
+  } catch (error) {
+    if (!isServiceAbsent(error)) throw error
+    return settleVanished(profile, method)
+  }
+  if (!result.ok || !isOtherProcess(result.status.pid)) {
+    throw new Error('Could not confirm the device helper shutdown')
+  }
+  await waitForProcessExit(result.status.pid)
+}
+
+/** Ends the service, which goes on with the same connection at its next start. */
+export const pauseDeviceService = (profile: DeviceProfile, token: string) => shutDown(profile, token, 'pause')
+
+/** Ends the service and forgets its connection. */
+export const stopDeviceService = (profile: DeviceProfile, token: string) => shutDown(profile, token, 'stop')
