@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { constants, type Stats } from 'node:fs'
+import { constants, renameSync, type Stats } from 'node:fs'
 import { link, lstat, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
@@ -86,12 +86,15 @@ export async function writePrivateFile(path: string, content: string | Uint8Arra
   await writeBeside(path, content, (temporary) => rename(temporary, path))
 }
 
-/** Writes everything first and leaves the moment of replacing to `commit`, which calls what it is given. */
+/**
+ * Writes everything first and leaves the moment of replacing to `commit`, which calls what it is given. That is done at
+ * once, so nothing can come between it and a check right before.
+ */
 export const prepareReplacement = (
   path: string,
   content: string | Uint8Array,
-  commit: (replace: () => Promise<void>) => Promise<void>,
-): Promise<void> => writeBeside(path, content, (temporary) => commit(() => rename(temporary, path)))
+  commit: (replace: () => void) => Promise<void>,
+): Promise<void> => writeBeside(path, content, (temporary) => commit(() => renameSync(temporary, path)))
 
 /** False when a file stands there already: another process was first, and its content holds. */
 export async function createPrivateFile(path: string, content: string | Uint8Array): Promise<boolean> {

@@ -125,7 +125,7 @@ export function openDeviceOwnerStore(profile: DeviceProfile, protection: Protect
         await prepareReplacement(pathOf(kind), content, (replace) =>
           withCustody(profile, async () => {
             stillCurrent()
-            await replace()
+            replace()
             stillCurrent()
           }),
         )
