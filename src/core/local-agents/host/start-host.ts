@@ -11,6 +11,7 @@ import {
 import { endLockHolder } from '#machine/lock-holder.ts'
 import { type LocalProfile, resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import type { LocalHostHello, LocalHostRequester } from '#shared/local-agents/methods.ts'
+import { plainEnvironment } from '../../plain-environment.ts'
 import { installDeviceRuntime } from '../../runtime-archive/install.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 
@@ -47,12 +48,6 @@ async function greetRunningHost(client: LocalHostRequester, profile: LocalProfil
   }
 }
 
-/** Some flags are for us alone, and an unknown one would keep the host from starting. */
-function hostEnvironment(): NodeJS.ProcessEnv {
-  const { NODE_OPTIONS: _, ...environment } = process.env
-  return environment
-}
-
 function startProcess(start: HostStart, profile: LocalProfile, serviceEntry: string, build: string): AbortSignal {
   const child = spawn(
     start.nodeExecutable,
@@ -70,7 +65,7 @@ function startProcess(start: HostStart, profile: LocalProfile, serviceEntry: str
       detached: true,
       windowsHide: true,
       stdio: [start.supervised ? 'pipe' : 'ignore', 'ignore', 'ignore'],
-      env: hostEnvironment(),
+      env: plainEnvironment(process.env),
     },
   )
   const ended = new AbortController()
