@@ -1,11 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import {
-  createEchoGuard,
-  findLocalAgentMentions,
-  findMentions,
-  padInsertion,
-  splitLocalAgentMentions,
-} from './mention-text.ts'
+import { findLocalAgentMentions, splitLocalAgentMentions } from '#shared/local-agents/mentions.ts'
+import { createEchoGuard, findMentions, padInsertion } from './mention-text.ts'
 
 const first = '0f8fad5b-d9cb-469f-a165-70867728950e'
 const second = '7c9e6679-7425-40de-944b-e07fc1f90ae7'

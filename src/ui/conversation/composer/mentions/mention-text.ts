@@ -1,21 +1,6 @@
-export interface Mention {
-  readonly slug: string
-  readonly start: number
-  readonly end: number
-}
-
-export interface LocalAgentMention extends Mention {
-  readonly agentId: string
-  /** Past the blank that goes with the mention. */
-  readonly after: number
-}
+import { isBeingWritten, type Mention } from '#shared/local-agents/mentions.ts'
 
 const mentionPattern = /(?<!\S)@([\p{L}\p{M}\p{N}_-]+)/gu
-const localMentionPattern = /(?<!\S)@(local-([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}))(?!\S)[ \t]?/g
-
-/** Somebody whose caret stands in a mention, or at its end, may still be writing it. */
-const isBeingWritten = ({ start, end }: Mention, caret: number | undefined) =>
-  caret !== undefined && start < caret && caret <= end
 
 export function findMentions(text: string, caret?: number): Mention[] {
   return Array.from(text.matchAll(mentionPattern), ({ index, 0: { length }, 1: slug }) => ({
@@ -23,32 +8,6 @@ export function findMentions(text: string, caret?: number): Mention[] {
     start: index,
     end: index + length,
   })).filter((mention) => !isBeingWritten(mention, caret))
-}
-
-export function localAgentSlug(id: string): string {
-  return `local-${id}`
-}
-
-export function findLocalAgentMentions(text: string, caret?: number): LocalAgentMention[] {
-  return Array.from(text.matchAll(localMentionPattern), ({ index, 0: { length }, 1: slug, 2: agentId }) => ({
-    slug: slug!,
-    agentId: agentId!,
-    start: index,
-    end: index + 1 + slug!.length,
-    after: index + length,
-  })).filter((mention) => !isBeingWritten(mention, caret))
-}
-
-/** To whom a message goes, and the message without their names. */
-export function splitLocalAgentMentions(text: string): { recipients: string[]; message: string } {
-  const mentions = findLocalAgentMentions(text)
-  let message = ''
-  let from = 0
-  for (const { start, after } of mentions) {
-    message += text.slice(from, start)
-    from = after
-  }
-  return { recipients: [...new Set(mentions.map(({ agentId }) => agentId))], message: message + text.slice(from) }
 }
 
 /** Text beside a chip keeps a blank between them, else the text of both would run into one word. */

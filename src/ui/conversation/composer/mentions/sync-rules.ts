@@ -24,11 +24,12 @@ import {
   SKIP_SELECTION_FOCUS_TAG,
   TextNode,
 } from 'lexical'
+import { findLocalAgentMentions } from '#shared/local-agents/mentions.ts'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
 import type { PasteEvent, TextRange } from '../composer-field.ts'
 import type { MentionRecord } from './mention-mark.tsx'
 import { $createMentionNode, $isMentionNode, $renewMention, MentionNode } from './mention-node.tsx'
-import { type EchoGuard, findLocalAgentMentions, findMentions, padInsertion } from './mention-text.ts'
+import { type EchoGuard, findMentions, padInsertion } from './mention-text.ts'
 
 /** Everybody who can be shown as a chip, by slug. */
 export type KnownMentions = ReadableStore<ReadonlyMap<string, MentionRecord>>

@@ -1,5 +1,5 @@
+import { localAgentSlug } from '#shared/local-agents/mentions.ts'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
-import { localAgentSlug } from './mention-text.ts'
 
 export type TriggerPrefix = '@' | '/' | '$'
 
