@@ -83,6 +83,8 @@ export default defineConfig({
   rules: {
     'import/no-cycle': ['error', { ignoreTypes: false }],
     'typescript/no-floating-promises': 'error',
+    // A statement of SQL is one.
+    'no-unused-expressions': ['error', { allowTaggedTemplates: true }],
     'typescript/unbound-method': 'off',
   },
   ignorePatterns: ['dist/**', 'node_modules/**', '.dev/**'],

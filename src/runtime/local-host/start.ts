@@ -1,4 +1,61 @@
+import { once } from 'node:events'
+import { rm } from 'node:fs/promises'
+import { type LocalProfile, resolveLocalProfile } from '#machine/local-agents/profile.ts'
+import { closeServer } from '#machine/own-server.ts'
+import { pause } from '#shared/clock.ts'
+import { createHost, endForsakenTurns, resumeQueuedTurns } from './host.ts'
+import { createMethods } from './methods/methods.ts'
+import { createRequestServer } from './request-server.ts'
+import type { Catalog } from './storage/catalog.ts'
+import { ensureHostKey, takeProfile } from './take-profile.ts'
+
+const idleLimitMs = 10 * 60_000
+const idleCheckMs = 60_000
+/** Whoever started the host hands it its keys first. */
+const keysArriveMs = 5_000
+const stopLimitMs = 4_000
+
+async function serve(catalog: Catalog, profile: LocalProfile, build: string, isWatching: boolean): Promise<void> {
+  const host = createHost(catalog, profile)
+  endForsakenTurns(host)
+  let lastRequest = performance.now()
+  let isEnding = false
+
+  async function end(): Promise<void> {
+    if (isEnding) return
+    isEnding = true
+    // The socket goes first: the next host may make its own as soon as it has the profile.
+    const closed = closeServer(server, stopLimitMs)
+    await Promise.race([Promise.all([host.runner.stopAll(), closed]), pause(stopLimitMs)])
+    catalog.close()
+    process.exit(0)
+  }
+
+  const methods = createMethods(host, build, () => void end())
+  const server = createRequestServer(await ensureHostKey(profile), methods)
+  server.on('request', () => (lastRequest = performance.now()))
+  // Whoever left it there has lost the profile.
+  await rm(profile.socket, { force: true })
+  server.listen(profile.socket)
+  await once(server, 'listening')
+
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void end())
+  if (isWatching) {
+    process.stdin.on('close', () => void end()).on('error', () => void end())
+    process.stdin.resume()
+  }
+  setTimeout(() => resumeQueuedTurns(host), keysArriveMs)
+  setInterval(() => {
+    const isIdle = performance.now() - lastRequest > idleLimitMs && !host.runner.isWorking()
+    if (isIdle && !host.settings.get('background')) void end()
+  }, idleCheckMs)
+  await host.assets.clearUnused().catch((error: unknown) => console.error(error))
+}
+
 /** Arguments: the profile's folder, the build, and `--watch-supervisor` when the starter's end is also ours. */
-export async function startLocalHost(args: readonly string[]): Promise<void> {
-  throw new Error(`No host for ${args[0]}`)
+export async function startLocalHost([folder = '', build = '', ...switches]: readonly string[]): Promise<void> {
+  process.umask(0o077)
+  const profile = await resolveLocalProfile(folder)
+  const catalog = await takeProfile(profile, build)
+  if (catalog) await serve(catalog, profile, build, switches.includes('--watch-supervisor'))
 }

@@ -1,0 +1,50 @@
+import type { LocalHostInput } from '#shared/local-agents/methods.ts'
+import { localRuntimeKinds, type LocalRuntimeStatus } from '#shared/local-agents/records.ts'
+import { filledText, flag, number, oneOf, recordOf } from '#shared/readers.ts'
+import type { Host } from '../host.ts'
+import { browserToolName } from '../openclaw/browser-tools.ts'
+import { Refusal } from '../refusal.ts'
+import { createAgentMethods } from './agents.ts'
+import { createConversationMethods } from './conversations.ts'
+import { createInferenceMethods } from './inference.ts'
+import { type MethodHandlers, taking } from './method.ts'
+import { missingMethods } from './not-yet.ts'
+
+const readSwitch = recordOf<LocalHostInput<'setBackground'>>({ enabled: flag }, {})
+const readStatus = recordOf<Pick<LocalHostInput<'status'>, 'runtime'>>({ runtime: oneOf(...localRuntimeKinds) }, {})
+const readPath = recordOf<LocalHostInput<'importAsset'>>({ path: filledText }, {})
+const readAssetId = recordOf<LocalHostInput<'assetPath'>>({ assetId: filledText }, {})
+const readExpectation = recordOf<{ readonly expectedPid?: number | undefined }>({}, { expectedPid: number })
+
+/** Every method of the host. `end` is called once the host was asked to stop. */
+export function createMethods(host: Host, build: string, end: () => void): MethodHandlers {
+  const { assets, catalog, settings } = host
+  return {
+    hello: () => ({ version: 1, build, pid: process.pid }),
+    shutdown: (input) => {
+      const { expectedPid = process.pid } = readExpectation(input) ?? {}
+      if (expectedPid !== process.pid) throw new Refusal('Another process serves the Local agents now')
+      end()
+      return null
+    },
+    background: () => settings.get('background'),
+    setBackground: taking(readSwitch, ({ enabled }) => {
+      catalog.change(() => settings.set('background', enabled))
+      return enabled
+    }),
+    status: taking(readStatus, ({ runtime }): LocalRuntimeStatus => ({
+      status: runtime === 'openclaw' ? 'ready' : 'missing',
+      models: [],
+    })),
+    openClawTools: () => ({ servers: [], tools: [browserToolName] }),
+    importAsset: taking(readPath, ({ path }) => assets.import(path)),
+    assetPath: taking(readAssetId, ({ assetId }) => {
+      const asset = assets.find(assetId)
+      return { path: assets.pathOf(asset), name: asset.name }
+    }),
+    ...createAgentMethods(host),
+    ...createConversationMethods(host),
+    ...createInferenceMethods(host),
+    ...missingMethods,
+  }
+}

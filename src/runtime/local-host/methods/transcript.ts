@@ -1,0 +1,24 @@
+import type { LocalImportedMessage } from '#shared/local-agents/records.ts'
+import type { StoredConversation } from '../storage/conversations.ts'
+import type { TurnStore } from '../storage/turns.ts'
+
+/** What was said in a conversation, the oldest first. With less room, only its end. */
+export function transcriptOf(
+  { id, imported }: StoredConversation,
+  turns: TurnStore,
+  room = Infinity,
+): LocalImportedMessage[] {
+  const newestFirst: LocalImportedMessage[] = []
+  let length = 0
+  function take(message: LocalImportedMessage): boolean {
+    length += message.text.length
+    if (length > room) return false
+    if (message.text) newestFirst.push(message)
+    return true
+  }
+  for (const { text, reply } of turns.answeredBefore(id)) {
+    if (!take({ role: 'assistant', text: reply }) || !take({ role: 'user', text })) return newestFirst.toReversed()
+  }
+  for (const message of imported.toReversed()) if (!take(message)) break
+  return newestFirst.toReversed()
+}

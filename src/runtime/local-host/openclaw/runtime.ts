@@ -1,0 +1,144 @@
+import { pause } from '#shared/clock.ts'
+import type { InferenceConnection, LocalAsset } from '#shared/local-agents/records.ts'
+import type { ConnectionStore, OpenConnection } from '../inference/connections.ts'
+import { isLineFault } from '../post-json.ts'
+import type { AgentStore } from '../storage/agents.ts'
+import type { AssetStore } from '../storage/assets.ts'
+import type { StoredConversation } from '../storage/conversations.ts'
+import type { TurnStore } from '../storage/turns.ts'
+import type { AgentRuntime, TurnEnd, TurnReport, TurnToRun } from '../turns/agent-runtime.ts'
+import { type Answer, askPatiently, createReply } from './answer.ts'
+import { browserToolName, browserTools, useBrowser } from './browser-tools.ts'
+import { failureCode, problemOf } from './failures.ts'
+import { buildModelInput, type InputMessage, pictureBytes } from './model-input.ts'
+import { ModelRefusal } from './model-stream.ts'
+import { calledSkills, findProjectSkills } from './project-skills.ts'
+
+const mostSteps = 30
+/** In letters. Models with less room are asked again with less of the conversation. */
+const earlierTextSizes = [400_000, 80_000, 16_000, 0]
+/** The application passes on 4 MB to the hosted models, texts included. */
+const hostedPictures = 2_000_000
+const otherPictures = 15_000_000
+/** A sign-out cuts the line a moment before it takes the key back. */
+const lockDelayMs = 1_000
+
+type InputItem =
+  | InputMessage
+  | { readonly type: 'function_call'; readonly call_id: string; readonly name: string; readonly arguments: string }
+  | { readonly type: 'function_call_output'; readonly call_id: string; readonly output: string }
+
+const pictureRoom = ({ mode, vision }: Pick<InferenceConnection, 'mode' | 'vision'>) =>
+  vision ? (mode === 'quillmar' ? hostedPictures : otherPictures) : 0
+
+/** Why these files cannot go to the model, or null. */
+export function pictureRefusal(connection: InferenceConnection | null, files: readonly LocalAsset[]): string | null {
+  const room = connection ? pictureRoom(connection) : 0
+  if (room === 0 || pictureBytes(files) <= room) return null
+  return `Send pictures of at most ${room / 1_000_000} MB together`
+}
+
+async function instructionsFor(name: string, conversation: StoredConversation, message: string): Promise<string> {
+  const { folder, instructions } = conversation
+  const called = calledSkills(message)
+  const skills = called.size > 0 ? (await findProjectSkills(folder)).filter((skill) => called.has(skill.name)) : []
+  return [
+    `You are ${name}, an agent on this person's own computer. You work with them on the project in ${folder}. ` +
+      'You cannot open its files yourself: ask for what you need to see.',
+    instructions,
+    ...skills.map((skill) => `The person asks you to work by the skill "${skill.name}":\n\n${skill.content}`),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+/** An agent that has nothing but a model behind a connection. */
+export function createOpenClawRuntime(collaborators: {
+  readonly agents: AgentStore
+  readonly connections: ConnectionStore
+  readonly turns: TurnStore
+  readonly assets: AssetStore
+}): AgentRuntime {
+  const { agents, connections, turns, assets } = collaborators
+
+  async function work(
+    { turn, conversation, desktopBrowser }: TurnToRun,
+    open: () => OpenConnection,
+    report: TurnReport,
+    signal: AbortSignal,
+  ): Promise<TurnEnd> {
+    const reply = createReply(report)
+    const name = agents.find(conversation.agentId)?.name ?? conversation.name
+    const instructions = await instructionsFor(name, conversation, turn.text)
+    const tools = desktopBrowser ? browserTools : []
+    const ask = (input: readonly InputItem[]) =>
+      askPatiently({ open, body: { instructions, input, tools }, reply, report, signal })
+
+    /** The first question carries the conversation. */
+    async function begin(): Promise<{ readonly answer: Answer; readonly input: readonly InputItem[] }> {
+      for (const earlierText of earlierTextSizes) {
+        const earlier = turns.answeredBefore(turn.threadId, turn.position)
+        const room = { earlierText, pictures: pictureRoom(open()) }
+        const { input, earlierLength } = await buildModelInput(
+          turn,
+          earlier,
+          conversation.imported,
+          room,
+          assets.pathOf,
+        )
+        try {
+          return { answer: await ask(input), input }
+        } catch (error) {
+          const mayBeTooMuch = error instanceof ModelRefusal && (error.status === 400 || error.status === 413)
+          if (!mayBeTooMuch || earlierLength === 0) throw error
+        }
+      }
+      throw new Error('The model takes no conversation')
+    }
+
+    let { answer, input } = await begin()
+    for (let step = 1; answer.calls.length > 0 && !answer.isCut; step++) {
+      if (step === mostSteps) return { status: 'failed', failure: 'output-limit' }
+      reply.endMessage()
+      const items: InputItem[] = answer.text ? [{ role: 'assistant', content: answer.text }] : []
+      for (const [place, call] of answer.calls.entries()) {
+        // Some servers begin to count anew with each answer.
+        const shown = { id: `${step}.${place}`, name: browserToolName }
+        report.tool({ ...shown, status: 'running' })
+        const { isDone, output } = await useBrowser(call, desktopBrowser, turn.threadId, signal)
+        report.tool({ ...shown, status: isDone ? 'completed' : 'failed' })
+        items.push(
+          { type: 'function_call', call_id: call.id, name: call.name, arguments: call.arguments },
+          { type: 'function_call_output', call_id: call.id, output },
+        )
+      }
+      input = [...input, ...items]
+      answer = await ask(input)
+    }
+    return answer.isCut ? { status: 'failed', failure: 'output-limit' } : { status: 'completed' }
+  }
+
+  return {
+    async run(turnToRun, report, signal) {
+      const connection = connections.find(turnToRun.conversation.runtime.inferenceConnectionId ?? '')
+      if (!connection) return { status: 'failed' }
+      const { id, mode } = connection
+      const isLocked = () => connections.open(id) === null
+      const open = () => {
+        const opened = connections.open(id)
+        if (!opened) throw new Error('The connection is locked')
+        return opened
+      }
+      try {
+        return await work(turnToRun, open, report, signal)
+      } catch (error) {
+        signal.throwIfAborted()
+        if (error instanceof ModelRefusal) return { status: 'failed', failure: failureCode(mode, problemOf(error)) }
+        if (mode === 'quillmar' && !isLocked()) await pause(lockDelayMs, signal)
+        if (isLocked()) return { status: 'failed', failure: failureCode(mode, 'locked') }
+        if (isLineFault(error)) return { status: 'failed' }
+        throw error
+      }
+    },
+  }
+}

@@ -1,0 +1,72 @@
+import { once } from 'node:events'
+import { randomInt, randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { waitForLocalHost } from '#machine/local-agents/client.ts'
+import { pause } from '#shared/clock.ts'
+import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
+import { echo, startModelServer } from '../testing/model-server.ts'
+
+test('of several starters one stays, and another build takes its place', async () => {
+  const { client, spawn } = await createHostProfile()
+  const starters = [spawn('first'), spawn('first'), spawn('first')]
+  const ends = starters.map((child) => once(child, 'exit'))
+  const { pid } = await waitForLocalHost(client)
+  const codes = await Promise.all(ends.filter((_, place) => starters[place]!.pid !== pid))
+  expect(codes).toEqual([
+    [0, null],
+    [0, null],
+  ])
+
+  const next = spawn('second', '--watch-supervisor')
+  await pause(300)
+  await expect(client.request('shutdown', { expectedPid: 1 })).rejects.toThrow('Another process')
+  await client.request('shutdown')
+  expect(await waitForLocalHost(client, { build: 'second' })).toMatchObject({ pid: next.pid })
+  const ended = once(next, 'exit')
+  next.stdin!.end()
+  expect(await ended).toEqual([0, null])
+})
+
+test('every message is taken once and answered at most once, whenever the process is killed', async () => {
+  const rounds = Number(process.env.QUILLMAR_KILL_ROUNDS ?? 8)
+  const model = await startModelServer((question) => ({ ...echo(question), everyMs: 5 }))
+  const { client, spawn, start, kill } = await createHostProfile()
+  let host = await start()
+  const { id: threadId } = await createConversation(client, model.endpoint)
+
+  const sent: string[] = []
+  for (let round = 0; round < rounds; round++) {
+    const killed = (async () => {
+      // The second one is often still starting.
+      for (const _ of [1, 2]) {
+        await pause(randomInt(250))
+        await kill(host)
+      }
+    })()
+    for (const part of ['a', 'b']) {
+      const message = { threadId, operationId: randomUUID(), text: `message ${round}${part}`, attachments: [] }
+      sent.push(message.text)
+      // As the application does it: again under the same name until there is an answer.
+      while (!(await client.request('submit', message).catch(() => null))) {
+        if (host.exitCode !== null || host.signalCode !== null) host = spawn()
+        await pause(20)
+      }
+    }
+    await killed
+    host = await start()
+  }
+
+  const { operations, events } = await restingHistory(client, threadId)
+  expect(operations.map(({ text }) => text)).toEqual(sent)
+  expect(new Set(operations.map(({ status }) => status)).difference(new Set(['completed', 'interrupted']))).toEqual(
+    new Set(),
+  )
+  const asked = model.questions.map(({ body }) => body.input.at(-1)!.content)
+  expect(new Set(asked).size).toBe(asked.length)
+  const answered = operations.filter(({ status }) => status === 'completed').map(({ id, text }) => [id, text])
+  for (const [operationId, text] of answered) {
+    const reply = events.filter((event) => event.operationId === operationId && event.kind === 'text')
+    expect(reply).toMatchObject([{ text: `You said: ${text}` }])
+  }
+  await model.close()
+}, 300_000)

@@ -1,0 +1,123 @@
+import type { DatabaseSync, SQLTagStore } from 'node:sqlite'
+import { openPrivateDatabase } from '#machine/private-database.ts'
+
+const version = 1
+
+const schema = `
+  CREATE TABLE agents (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL,
+    folder TEXT NOT NULL,
+    runtime TEXT NOT NULL,
+    instructions TEXT NOT NULL,
+    position INTEGER
+  ) STRICT;
+
+  CREATE TABLE conversations (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    agent TEXT NOT NULL REFERENCES agents ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    folder TEXT NOT NULL,
+    runtime TEXT NOT NULL,
+    instructions TEXT NOT NULL,
+    draft TEXT NOT NULL,
+    attachments TEXT NOT NULL DEFAULT '[]',
+    imported TEXT NOT NULL DEFAULT '[]',
+    inbox INTEGER NOT NULL DEFAULT 0
+  ) STRICT;
+  CREATE INDEX conversations_of_agent ON conversations (agent);
+
+  CREATE TABLE turns (
+    position INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    conversation TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
+    text TEXT NOT NULL,
+    attachments TEXT NOT NULL,
+    status TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX turns_of_conversation ON turns (conversation, position);
+  CREATE INDEX unfinished_turns ON turns (conversation) WHERE status IN ('queued', 'running');
+
+  CREATE TABLE events (
+    cursor INTEGER PRIMARY KEY AUTOINCREMENT,
+    conversation TEXT NOT NULL,
+    turn TEXT NOT NULL REFERENCES turns (id) ON DELETE CASCADE,
+    kind TEXT NOT NULL,
+    content TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX events_of_conversation ON events (conversation, cursor);
+  CREATE INDEX events_of_turn ON events (turn, cursor);
+
+  CREATE TABLE assets (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL,
+    bytes INTEGER NOT NULL,
+    importedAt INTEGER NOT NULL
+  ) STRICT;
+
+  CREATE TABLE connections (
+    id TEXT PRIMARY KEY,
+    mode TEXT NOT NULL,
+    endpoint TEXT NOT NULL,
+    model TEXT NOT NULL,
+    vision INTEGER NOT NULL,
+    scope TEXT
+  ) STRICT;
+
+  CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
+`
+
+function initialize(database: DatabaseSync): void {
+  const found = database.prepare('PRAGMA user_version').get()!.user_version as number
+  if (found > version) throw new Error('A newer version has written these Local agents')
+  if (found === 0) database.exec(`${schema} PRAGMA user_version = ${version}`)
+}
+
+/** The one file in which the host keeps everything that a killed process must leave behind. */
+export interface Catalog {
+  readonly sql: SQLTagStore
+  /** All of it holds or nothing, and from then on also over a power cut. */
+  change<T>(steps: () => T): T
+  /** The same without waiting for the disk: a power cut may take the last moments with it, a killed process takes none. */
+  append<T>(steps: () => T): T
+  close(): void
+}
+
+/** The file stays locked as long as it is open. Fails as busy when another process has it. */
+export async function openCatalog(path: string, patienceMs: number): Promise<Catalog> {
+  const { database, close } = await openPrivateDatabase(path, initialize, patienceMs)
+  // A reply is written many times a second, which would otherwise wait for the disk each time.
+  database.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON')
+
+  function inTransaction<T>(steps: () => T): T {
+    database.exec('BEGIN IMMEDIATE')
+    try {
+      const result = steps()
+      database.exec('COMMIT')
+      return result
+    } catch (error) {
+      if (database.isTransaction) database.exec('ROLLBACK')
+      throw error
+    }
+  }
+
+  return {
+    sql: database.createTagStore(100),
+    change(steps) {
+      database.exec('PRAGMA synchronous = FULL')
+      return inTransaction(steps)
+    },
+    append(steps) {
+      database.exec('PRAGMA synchronous = NORMAL')
+      return inTransaction(steps)
+    },
+    close,
+  }
+}
+
+/** The disk has no room left for a change. */
+export const isDiskFull = (error: unknown): boolean => {
+  const { errcode, code } = (error ?? {}) as { errcode?: unknown; code?: unknown }
+  return errcode === 13 || code === 'ENOSPC'
+}

@@ -1,0 +1,26 @@
+import type { Catalog } from './catalog.ts'
+
+interface HostSettings {
+  /** Goes on without the application. */
+  readonly background: boolean
+  /** The folders that new agents may work in; none means all. */
+  readonly projects: readonly string[]
+}
+
+const initial: HostSettings = { background: false, projects: [] }
+
+export type SettingsStore = ReturnType<typeof createSettingsStore>
+
+export function createSettingsStore({ sql }: Catalog) {
+  return {
+    get<Name extends keyof HostSettings>(name: Name): HostSettings[Name] {
+      const row = sql.get`SELECT value FROM settings WHERE name = ${name}`
+      return row ? (JSON.parse(row.value as string) as HostSettings[Name]) : initial[name]
+    },
+    set<Name extends keyof HostSettings>(name: Name, value: HostSettings[Name]): void {
+      sql.run`
+        INSERT INTO settings VALUES (${name}, ${JSON.stringify(value)})
+        ON CONFLICT (name) DO UPDATE SET value = excluded.value`
+    },
+  }
+}

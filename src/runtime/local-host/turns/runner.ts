@@ -1,0 +1,119 @@
+import { pause } from '#shared/clock.ts'
+import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
+import type { Catalog } from '../storage/catalog.ts'
+import type { ConversationStore } from '../storage/conversations.ts'
+import type { StoredTurn, TurnState, TurnStore } from '../storage/turns.ts'
+import type { AgentRuntimes, TurnEnd } from './agent-runtime.ts'
+import { createTurnReport } from './turn-report.ts'
+
+const retryWriteMs = 5_000
+
+interface RunningTurn {
+  readonly id: string
+  readonly stopping: AbortController
+  readonly ended: Promise<void>
+}
+
+export interface TurnRunner {
+  /** Begins what waits in the conversation, one turn after another. */
+  advance(threadId: string): void
+  /** Lets a turn use the page beside the conversation. Forgotten with the process. */
+  lendBrowser(operationId: string, browser: DesktopBrowserEndpoint): void
+  /** Settles when the turn has ended; one that has not begun never does. */
+  stop(operationId: string): Promise<void>
+  /** Stops what runs in the conversations. */
+  stopAll(threadIds?: readonly string[]): Promise<void>
+  isWorking(): boolean
+}
+
+export function createTurnRunner(collaborators: {
+  readonly catalog: Catalog
+  readonly turns: TurnStore
+  readonly conversations: ConversationStore
+  readonly runtimes: AgentRuntimes
+}): TurnRunner {
+  const { catalog, turns, conversations, runtimes } = collaborators
+  const running = new Map<string, RunningTurn>()
+  const browsers = new Map<string, DesktopBrowserEndpoint>()
+  let isClosed = false
+
+  async function work(turn: StoredTurn, stopping: AbortController): Promise<TurnEnd> {
+    const conversation = conversations.find(turn.threadId)!
+    const desktopBrowser = browsers.get(turn.id) ?? null
+    const report = createTurnReport(turn.id, (event) => {
+      try {
+        catalog.append(() => turns.addEvent(turn, event))
+      } catch (error) {
+        // A reply that cannot be kept is not worth paying for.
+        stopping.abort(error)
+      }
+    })
+    try {
+      return await runtimes[conversation.runtime.kind].run(
+        { turn, conversation, desktopBrowser },
+        report,
+        stopping.signal,
+      )
+    } catch (error) {
+      if (stopping.signal.aborted) return { status: 'interrupted' }
+      console.error(error)
+      return { status: 'failed' }
+    } finally {
+      report.flush()
+    }
+  }
+
+  /** A full disk must not leave a turn that seems to run for ever. False when the host ends before it is written. */
+  async function persist(turn: StoredTurn, state: TurnState): Promise<boolean> {
+    for (;;) {
+      try {
+        catalog.change(() => {
+          // Its agent may have been deleted meanwhile.
+          if (turns.find(turn.id)) turns.setState(turn, state)
+        })
+        return true
+      } catch (error) {
+        console.error(error)
+        if (isClosed) return false
+        await pause(retryWriteMs)
+      }
+    }
+  }
+
+  async function run(turn: StoredTurn, stopping: AbortController): Promise<void> {
+    // Written first: after a crash nobody may ask the model a second time.
+    if (await persist(turn, { status: 'running' })) await persist(turn, await work(turn, stopping))
+    browsers.delete(turn.id)
+    running.delete(turn.threadId)
+    advance(turn.threadId)
+  }
+
+  function advance(threadId: string): void {
+    if (isClosed || running.has(threadId)) return
+    const turn = turns.nextQueued(threadId)
+    if (!turn) return
+    const stopping = new AbortController()
+    running.set(threadId, { id: turn.id, stopping, ended: run(turn, stopping) })
+  }
+
+  async function stopRunning(chosen: (turn: RunningTurn, threadId: string) => boolean): Promise<void> {
+    const stopped = [...running].filter(([threadId, turn]) => chosen(turn, threadId)).map(([, turn]) => turn)
+    for (const { stopping } of stopped) stopping.abort()
+    await Promise.all(stopped.map(({ ended }) => ended))
+  }
+
+  return {
+    advance,
+    lendBrowser: (operationId, browser) => void browsers.set(operationId, browser),
+    async stop(operationId) {
+      const turn = turns.find(operationId)
+      if (turn?.status === 'queued') catalog.change(() => turns.setState(turn, { status: 'interrupted' }))
+      else await stopRunning(({ id }) => id === operationId)
+    },
+    async stopAll(threadIds) {
+      isClosed ||= threadIds === undefined
+      await stopRunning((_, threadId) => threadIds?.includes(threadId) ?? true)
+    },
+    isWorking: () => running.size > 0,
+  }
+}
