@@ -14,10 +14,11 @@ export function call<Name extends OperationName>(
 ): Promise<ReturnType<BridgeOperations[Name]> | Failure> {
   return page.evaluate(
     async ([operation, values]) => {
-      const bridge = (globalThis as unknown as { quillmar: Record<string, (...all: unknown[]) => Promise<unknown>> })
-        .quillmar
+      const { quillmar } = globalThis as unknown as { quillmar: object }
+      // A name with a point is that of a member's member.
+      const member = operation.split('.').reduce((found, name) => (found as Record<string, object>)[name]!, quillmar)
       try {
-        return (await bridge[operation]!(...values)) as never
+        return (await (member as (...all: unknown[]) => Promise<unknown>)(...values)) as never
       } catch (error) {
         const { message, kind } = error as Error & { kind: string }
         return { failed: message, kind } as never

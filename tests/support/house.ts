@@ -5,6 +5,7 @@ import { onTestFinished, vi } from 'vitest'
 import { createStandInService, type StandInOptions, type StandInService } from '../../service/create-service.ts'
 import { type Application, type ApplicationOptions, startApplication } from './application.ts'
 import { type Desktop, openDesktop } from './desktop.ts'
+import { endProcessesOf } from './processes-of.ts'
 
 export { call } from './call.ts'
 
@@ -66,6 +67,7 @@ export async function buildSharedHouse(options: StandInOptions = {}): Promise<Ho
     async close() {
       await Promise.all(running.map((application) => application.quit()))
       await Promise.all(desktops.map((desktop) => desktop.close()))
+      await endProcessesOf(dataFolder)
       await close()
       // The browser of an application that was killed may still be closing.
       await rm(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

@@ -1,8 +1,9 @@
 import type { ServerResponse } from 'node:http'
+import { readBody } from '#machine/own-server.ts'
 import { hasAtMostBytes, isObject } from '#shared/checks.ts'
 import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
 import type { LocalBrowserAction, LocalSide } from '../browser/views/local-side.ts'
-import { type LoopbackServer, readBodyWithin, startLoopbackServer } from './loopback-server.ts'
+import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
 
 const path = '/desktop-browser'
 const largestBody = 160_000
@@ -55,7 +56,7 @@ export function createBrowserCoordination(
           response.writeHead(405, { allow: 'POST' }).end()
           return
         }
-        const content = await readBodyWithin(request, largestBody)
+        const content = await readBody(request, largestBody)
         if (!content) {
           return answerJson(response, 413, { error: 'Local tool request is too large' }, { connection: 'close' })
         }

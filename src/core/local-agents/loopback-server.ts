@@ -1,6 +1,7 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { closeServer, hasBearer } from '#machine/own-server.ts'
 
 /** A server for programs of ours on this machine: nobody else knows its token. */
 export interface LoopbackServer {
@@ -23,14 +24,8 @@ interface LoopbackServerOptions {
   failed(error: unknown, response: ServerResponse): void
 }
 
-function isEqual(given: string | undefined, expected: Buffer): boolean {
-  const bytes = Buffer.from(given ?? '')
-  return bytes.length === expected.length && timingSafeEqual(bytes, expected)
-}
-
 export async function startLoopbackServer(options: LoopbackServerOptions): Promise<LoopbackServer> {
   const token = randomBytes(32).toString('hex')
-  const expected = Buffer.from(`Bearer ${token}`)
   const server = createServer(
     {
       requestTimeout: options.requestTimeoutMs,
@@ -39,7 +34,7 @@ export async function startLoopbackServer(options: LoopbackServerOptions): Promi
       connectionsCheckingInterval: 1_000,
     },
     (request, response) => {
-      const isKnown = request.url === options.path && isEqual(request.headers.authorization, expected)
+      const isKnown = request.url === options.path && hasBearer(request, token)
       if (!isKnown || (options.refuseOrigin && request.headers.origin !== undefined)) {
         response.writeHead(403).end()
         return
@@ -60,22 +55,6 @@ export async function startLoopbackServer(options: LoopbackServerOptions): Promi
   return {
     port: address.port,
     token,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve())
-        server.closeAllConnections()
-      }),
+    close: () => closeServer(server),
   }
-}
-
-/** Null when it is larger than `limit`. */
-export async function readBodyWithin(request: IncomingMessage, limit: number): Promise<Buffer | null> {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
-    size += chunk.length
-    if (size > limit) return null
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks)
 }

@@ -102,7 +102,17 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   }
 
   const host: LocalHostRequester = {
-    request: (method, ...input) => withClient((client) => client.request(method, ...input)),
+    async request(method, ...input) {
+      const send = () => withClient((client) => client.request(method, ...input))
+      try {
+        return await send()
+      } catch (error) {
+        // Nobody listened, so nothing was sent: an idle host has ended, and another one can take the request.
+        const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
+        if (isClosed || (code !== 'ENOENT' && code !== 'ECONNREFUSED')) throw error
+        return send()
+      }
+    },
   }
 
   const startedHost = async () => (await current?.catch(() => null))?.client ?? null
@@ -153,12 +163,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       if (client) await options.restoreHostedInference?.(client)
     },
     async ensureRunning() {
-      try {
-        await host.request('hello')
-      } catch (error) {
-        if (!isHostUnreachable((error as Error).cause)) throw error
-        await host.request('hello')
-      }
+      await host.request('hello')
     },
     shutdown(force = false) {
       isClosed = true

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { readBody } from '#machine/own-server.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
-import { readBodyWithin, startLoopbackServer } from '../loopback-server.ts'
+import { startLoopbackServer } from '../loopback-server.ts'
 
 const mostRequests = 8
 const largestBody = 4 * 1024 * 1024
@@ -44,7 +45,7 @@ export async function createInferenceBridge({ api, model, forward }: InferenceBr
   let running = 0
 
   async function passOn(request: IncomingMessage, response: ServerResponse, signal: AbortSignal): Promise<void> {
-    const content = await readBodyWithin(request, largestBody)
+    const content = await readBody(request, largestBody)
     if (!content) return refuse(response, 413)
     const body: unknown = JSON.parse(content.toString())
     const messages = isObject(body) && (api === 'responses' ? body.input : body.messages)
