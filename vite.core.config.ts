@@ -1,26 +1,42 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { defineConfig } from 'vite'
+import { build, defineConfig, type Plugin, type UserConfig } from 'vite'
 
 const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const isPackaged = process.env.QUILLMAR_PACKAGED === '1'
 
-export default defineConfig({
-  publicDir: false,
-  define: {
-    'process.env.QUILLMAR_PACKAGED': JSON.stringify(process.env.QUILLMAR_PACKAGED ?? ''),
-    // Digests of the archive that was built before.
-    'process.env.QUILLMAR_RUNTIME': JSON.stringify(readFileSync(resolve(buildFolder, 'runtime.json'), 'utf8')),
-  },
-  ssr: { noExternal: true },
-  build: {
-    ssr: true,
-    outDir: resolve(buildFolder, 'core'),
-    target: 'node26',
-    sourcemap: true,
-    emptyOutDir: true,
-    rolldownOptions: {
-      input: { core: 'src/core/entry.ts', 'cache-worker': 'src/cache-worker/main.ts' },
-      output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs' },
+function nodeBuild(input: Record<string, string>, codeSplitting: boolean): UserConfig {
+  return {
+    publicDir: false,
+    define: {
+      'process.env.QUILLMAR_PACKAGED': JSON.stringify(process.env.QUILLMAR_PACKAGED ?? ''),
+      // Digests of the archive that was built before.
+      'process.env.QUILLMAR_RUNTIME': JSON.stringify(readFileSync(resolve(buildFolder, 'runtime.json'), 'utf8')),
     },
+    ssr: { noExternal: true },
+    build: {
+      ssr: true,
+      outDir: resolve(buildFolder, 'core'),
+      target: 'node26',
+      sourcemap: !isPackaged,
+      // The worker's thread bundles nothing of others.
+      license: isPackaged && codeSplitting,
+      emptyOutDir: codeSplitting,
+      rolldownOptions: {
+        input,
+        output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs', codeSplitting },
+      },
+    },
+  }
+}
+
+/** In one file, which the core can hold in memory. */
+const cacheWorker: Plugin = {
+  name: 'cache-worker',
+  async closeBundle() {
+    const worker = nodeBuild({ 'cache-worker': 'src/cache-worker/main.ts' }, false)
+    await build({ ...worker, configFile: false, logLevel: 'warn' })
   },
-})
+}
+
+export default defineConfig({ ...nodeBuild({ core: 'src/core/entry.ts' }, true), plugins: [cacheWorker] })

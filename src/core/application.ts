@@ -1,5 +1,6 @@
 import type { Platform } from '#platform/contract.ts'
-import { type BuildPaths, composeCore } from './composition.ts'
+import type { BuildPaths } from './build-files.ts'
+import { composeCore } from './composition.ts'
 import { becomeReady, followApplicationEvents } from './lifecycle.ts'
 import type { ApplicationSetup } from './setup/application-setup.ts'
 

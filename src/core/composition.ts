@@ -11,6 +11,7 @@ import { createBridgeHandlers } from './bridge/handlers.ts'
 import { openArtefactViewer } from './browser/views/artefact-viewer.ts'
 import { createLocalBrowserBridge } from './browser/views/local-browser-bridge.ts'
 import { createBrowserViews } from './browser/views/views.ts'
+import { type BuildPaths, openBuildFiles } from './build-files.ts'
 import { type CacheRegistry, createCacheRegistry } from './cache/registry.ts'
 import { ignoreFailure } from './ignore-failure.ts'
 import { composeLocalAgents } from './local-agents/compose.ts'
@@ -20,7 +21,6 @@ import { type CoreServices, joinNeighbours, type Neighbour } from './neighbours.
 import { createDesktopNotifications } from './notifications.ts'
 import { sendPageEvent } from './page-events.ts'
 import { createQuitTracker } from './quit-tracker.ts'
-import type { ShippedRuntime } from './runtime-archive/pin.ts'
 import { createBrowserPages } from './service/browser-pages.ts'
 import { createConversationStreams } from './service/conversation-streams.ts'
 import { createHttpClient } from './service/http-client.ts'
@@ -46,14 +46,6 @@ import { createLastViewStore } from './window/last-view.ts'
 import { createMainWindow } from './window/main-window.ts'
 import { linkContextMenu } from './window/shell-rules.ts'
 
-/** Where the build put what the core starts and shows. */
-export interface BuildPaths {
-  readonly pageFolder: string
-  readonly cacheWorker: URL
-  /** The programs beside the application, in a build that has them. */
-  readonly runtime: ShippedRuntime | null
-}
-
 /** A notification server that needs longer is taken to be there, and asked again for each notification. */
 const notifierLimitMs = 500
 
@@ -70,6 +62,7 @@ export function composeCore(
 ) {
   const { app } = platform
   const userData = app.folder('userData')
+  const buildFiles = openBuildFiles(paths, join(userData, 'shipped-runtime'))
   const requests = createRequestRegistry()
   const { fetch: httpFetch, dropIdleConnections } = createHttpClient(createProxyFinder(process.env, platform.network))
   const platformFetch = withPlatformHeader(origin, httpFetch)
@@ -132,10 +125,15 @@ export function composeCore(
   })
 
   const openCache = (): CacheRegistry =>
-    createCacheRegistry({ directory: join(userData, 'cache'), origin, credentials, workerScript: paths.cacheWorker })
+    createCacheRegistry({
+      directory: join(userData, 'cache'),
+      origin,
+      credentials,
+      workerScript: buildFiles.cacheWorker,
+    })
   let cache = openCache()
   const lastView = createLastViewStore({
-    pageFolder: paths.pageFolder,
+    pageFolder: buildFiles.page,
     credentials,
     restored: session.restored,
     cache: () => cache,
@@ -244,7 +242,7 @@ export function composeCore(
     identity,
     protection,
     origin,
-    runtime: paths.runtime,
+    runtime: buildFiles.runtime,
     fetch: platformFetch,
     client,
     browserViews,
@@ -298,7 +296,7 @@ export function composeCore(
       identity,
       apiOrigin: origin,
       voiceOrigin,
-      pageFolder: paths.pageFolder,
+      pageFolder: buildFiles.page,
       operations: operationNames.filter((name) => name in handlers && (canNotify || name !== 'notifyAgent')),
       appearance,
       lastView,
@@ -356,6 +354,7 @@ export function composeCore(
     quitTracker,
     closeCache: () => cache.close(),
     dropIdleConnections,
+    buildFiles,
     ensureMainWindow,
     revealMainWindow,
     /** False while the page has something to finish, or to ask. */

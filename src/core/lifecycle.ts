@@ -57,10 +57,11 @@ export async function becomeReady(core: Core): Promise<void> {
   })
   // The window does not wait for it: the keyring may first ask the person for a password.
   void session.restore()
-  if (app.isPackaged) ignoreFailure(app.registerScheme(identity.scheme, identity.name))
+  if (app.isPackaged) ignoreFailure(app.registerScheme(identity.scheme))
   for (const link of linksAmong(app.arguments, identity.scheme)) navigation.open(link)
   core.becomeReady()
   await core.ensureMainWindow()
+  ignoreFailure(core.buildFiles.hold())
 
   if (!app.hasSwitch('squirrel-firstrun')) ignoreFailure(updater.check())
   const timer = setInterval(() => ignoreFailure(updater.check()), updateCheckInterval).unref()

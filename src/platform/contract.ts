@@ -1,3 +1,4 @@
+import type { PageFolder } from './page-folder.ts'
 import type { Point, Rectangle, Subscribe } from './shapes.ts'
 import type { WebViews } from './web-view-contract.ts'
 
@@ -44,7 +45,7 @@ export interface App {
   readonly onWillQuit: Subscribe
   /** Also what an interrupt or a termination signal does. */
   quit(): void
-  registerScheme(scheme: string, name: string): Promise<void>
+  registerScheme(scheme: string): Promise<void>
 }
 
 export interface SecretStore {
@@ -119,13 +120,13 @@ export interface WindowOptions {
    * changes under its name.
    */
   readonly pageOrigin: string
-  readonly pageFolder: string
+  readonly pageFolder: Pick<PageFolder, 'read'>
   /** Gives the page's document in place of `index.html`, or null. Asked each time that it loads. */
   readonly document?: () => Promise<string | null>
   readonly script: PageScript
   /** What the page may use without being asked; everything else is refused. */
   readonly permissions: readonly WindowPermission[]
-  /** Lets an unpacked build's page reach servers on this machine. */
+  /** Lets the page reach servers on this machine. */
   readonly allowLoopback: boolean
 }
 

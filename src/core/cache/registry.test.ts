@@ -6,7 +6,7 @@ import type { SessionCredentials } from '../session/credentials.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { cacheDatabaseName, createCacheRegistry } from './registry.ts'
 
-const workerScript = new URL('../testing/echo-cache-worker.ts', import.meta.url)
+const workerScript = () => new URL('../testing/echo-cache-worker.ts', import.meta.url)
 const origin = 'https://service.example'
 
 async function setUp() {

@@ -10,7 +10,7 @@ interface CacheRegistryCollaborators {
   readonly directory: string
   readonly origin: string
   readonly credentials: ReadCredentials
-  readonly workerScript: URL
+  workerScript(): URL
 }
 
 export interface CacheRegistry {
@@ -46,7 +46,7 @@ export function createCacheRegistry(collaborators: CacheRegistryCollaborators): 
   async function start(scopeKey: string): Promise<CacheWorkerHost> {
     const path = join(directory, cacheDatabaseName(origin, scopeKey))
     await prepareFile(path)
-    return createCacheWorkerHost(workerScript, path)
+    return createCacheWorkerHost(workerScript(), path)
   }
 
   function workerFor(scopeKey: string): Promise<CacheWorkerHost> {

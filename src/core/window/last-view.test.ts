@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CacheRequest } from '#shared/cache-protocol.ts'
+import { openPageFolder } from '#platform/page-folder.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import type { LastView } from '#shared/last-view.ts'
 import type { SessionCredentials } from '../session/credentials.ts'
@@ -35,7 +36,7 @@ test('the last view is for its own user, in its own build, until the sign-out', 
   let session: SessionCredentials | null = ada
   let isElsewhere = false
   const store = createLastViewStore({
-    pageFolder,
+    pageFolder: openPageFolder(pageFolder),
     credentials: () => session,
     restored: async () => undefined,
     cache: () => ({

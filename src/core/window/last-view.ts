@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import type { WindowOptions } from '#platform/contract.ts'
 import { type CacheAnswer, readCacheRows } from '#shared/cache-protocol.ts'
 import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
@@ -57,7 +56,7 @@ export function documentWith(view: LastView, document: string, css: string): str
 }
 
 export function createLastViewStore(collaborators: {
-  readonly pageFolder: string
+  readonly pageFolder: WindowOptions['pageFolder']
   readonly credentials: ReadCredentials
   restored(): Promise<void>
   cache(): CacheRegistry
@@ -75,8 +74,12 @@ export function createLastViewStore(collaborators: {
     return answer.ok ? readCacheRows(answer.rows) : []
   }
 
+  async function readText(addressPath: string): Promise<string> {
+    return Buffer.from((await pageFolder.read(addressPath)) ?? []).toString()
+  }
+
   async function compose(): Promise<string | null> {
-    const page = readFile(join(pageFolder, 'index.html'), 'utf8')
+    const page = readText('/index.html')
     await restored()
     const [[row], document] = await Promise.all([request({ kind: 'load', mode: 'sync-present' }), page])
     const view = readLastView(row)
@@ -84,7 +87,7 @@ export function createLastViewStore(collaborators: {
     if (!view || !document.includes(`"${view.script}"`)) return null
     const [, address] = stylesheet.exec(document) ?? []
     if (!address) return null
-    return documentWith(view, document, await readFile(join(pageFolder, address), 'utf8'))
+    return documentWith(view, document, await readText(address))
   }
 
   return {

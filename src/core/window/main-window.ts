@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { OperationName } from '#bridge/operations.ts'
-import type { MainWindow, Platform } from '#platform/contract.ts'
+import type { MainWindow, Platform, WindowOptions } from '#platform/contract.ts'
 import { buildSettings } from '#shared/build-settings.ts'
 import type { ChannelIdentity } from '#shared/channel-identity.ts'
-import { normalizeWebUrl } from '#shared/web-address.ts'
+import { isLoopbackHost, normalizeWebUrl } from '#shared/web-address.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import { sendPageEvent } from '../page-events.ts'
 import { type AppearanceStore, defaultAppearance } from './appearance.ts'
@@ -18,7 +18,7 @@ export interface MainWindowCollaborators {
   readonly apiOrigin: string
   readonly voiceOrigin: string
   /** The built page, `index.html` first. */
-  readonly pageFolder: string
+  readonly pageFolder: WindowOptions['pageFolder']
   /** The bridge's operations that this machine can carry out. */
   readonly operations: readonly OperationName[]
   readonly appearance: AppearanceStore
@@ -63,7 +63,8 @@ async function openWindow(collaborators: MainWindowCollaborators) {
       operations,
     }),
     permissions: windowPermissions,
-    allowLoopback: !app.isPackaged,
+    // The agents' computers are where the service is.
+    allowLoopback: [apiOrigin, voiceOrigin].some((origin) => isLoopbackHost(new URL(origin).hostname)),
   })
   return { window, stateFile }
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { PageCall } from '../contract.ts'
+import { openPageFolder } from '../page-folder.ts'
 import { createApp } from './app.ts'
 import type { LinuxWindow } from './main-window.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
@@ -42,7 +43,7 @@ beforeAll(async () => {
     minimumHeight: 620,
     backgroundColor: '#fafafa',
     pageOrigin: 'https://test.invalid',
-    pageFolder,
+    pageFolder: openPageFolder(pageFolder),
     permissions: ['microphone'],
     allowLoopback: true,
     script: {

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { extname, join, normalize, sep } from 'node:path'
+import { extname } from 'node:path'
 import type { WindowOptions } from '../contract.ts'
 
 export interface PageFile {
@@ -72,25 +71,16 @@ export function pageHeaders(options: Pick<WindowOptions, 'permissions' | 'allowL
 }
 
 /** A file of the page by the path of its address, or null. */
-export async function readPageFile(folder: string, addressPath: string): Promise<PageFile | null> {
-  const root = normalize(folder)
-  let path: string
-  try {
-    path = join(root, decodeURIComponent(addressPath))
-  } catch {
-    return null
+export async function readPageFile(
+  { read }: WindowOptions['pageFolder'],
+  addressPath: string,
+): Promise<PageFile | null> {
+  const body = await read(addressPath)
+  if (!body) return null
+  const headers = {
+    'Content-Type': types[extname(addressPath)] ?? 'application/octet-stream',
+    'X-Content-Type-Options': 'nosniff',
+    'Cache-Control': addressPath.startsWith(lastingFiles) ? 'max-age=31536000, immutable' : 'no-cache',
   }
-  if (!path.startsWith(root.endsWith(sep) ? root : root + sep) || path.includes('\0')) return null
-  try {
-    const headers = {
-      'Content-Type': types[extname(path)] ?? 'application/octet-stream',
-      'X-Content-Type-Options': 'nosniff',
-      'Cache-Control': addressPath.startsWith(lastingFiles) ? 'max-age=31536000, immutable' : 'no-cache',
-    }
-    return { body: await readFile(path), headers }
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException
-    if (code === 'ENOENT' || code === 'EISDIR' || code === 'ENOTDIR') return null
-    throw error
-  }
+  return { body, headers }
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { openPageFolder } from '../../page-folder.ts'
 import type { WebViews } from '../../web-view-contract.ts'
 import { createApp } from '../app.ts'
 import { createWebViews } from '../embedded-view/web-views.ts'
@@ -40,7 +41,7 @@ export async function openHeadlessWindow(webPageSwitches: readonly string[] = []
     minimumHeight: 620,
     backgroundColor: '#fafafa',
     pageOrigin: 'https://test.invalid',
-    pageFolder,
+    pageFolder: openPageFolder(pageFolder),
     permissions: [],
     allowLoopback: true,
     script: { install: () => undefined, start: null },

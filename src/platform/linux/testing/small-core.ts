@@ -1,4 +1,5 @@
 /** The least application with a window: it tells when its page is shown. */
+import { openPageFolder } from '../../page-folder.ts'
 import { createLinuxPlatform } from '../create-platform.ts'
 
 const [folder, pageFolder] = process.argv.slice(2)
@@ -12,7 +13,7 @@ const window = await windows.create({
   minimumHeight: 620,
   backgroundColor: '#ffffff',
   pageOrigin: 'https://small.invalid',
-  pageFolder: pageFolder!,
+  pageFolder: openPageFolder(pageFolder!),
   permissions: [],
   allowLoopback: false,
   script: { install: () => undefined, start: null },

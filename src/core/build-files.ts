@@ -1,0 +1,55 @@
+import { cp, readFile, rm } from 'node:fs/promises'
+import { openPageFolder, type PageFolder } from '#platform/page-folder.ts'
+import type { ShippedRuntime } from './runtime-archive/pin.ts'
+
+/** Where the build put what the core starts and shows. */
+export interface BuildPaths {
+  readonly pageFolder: string
+  /** Imports no other file. */
+  readonly cacheWorker: URL
+  /** The programs beside the application, in a build that has them. */
+  readonly runtime: ShippedRuntime | null
+}
+
+export interface BuildFiles {
+  readonly page: PageFolder
+  readonly runtime: ShippedRuntime | null
+  cacheWorker(): URL
+  /** Reads all that comes later. An upgrade replaces these files while people work, and the new ones would not fit. */
+  hold(): Promise<void>
+}
+
+/** Moves to a copy of its own, from which its programs can still be installed when they are first needed. */
+function openRuntime({ source, directory }: ShippedRuntime, copy: string) {
+  let current = directory
+  return {
+    source,
+    get directory() {
+      return current
+    },
+    async hold() {
+      await rm(copy, { recursive: true, force: true })
+      await cp(directory, copy, { recursive: true })
+      current = copy
+    },
+  }
+}
+
+export function openBuildFiles(paths: BuildPaths, runtimeCopy: string): BuildFiles {
+  const page = openPageFolder(paths.pageFolder)
+  const runtime = paths.runtime && openRuntime(paths.runtime, runtimeCopy)
+  let { cacheWorker } = paths
+  return {
+    page,
+    runtime,
+    cacheWorker: () => cacheWorker,
+    async hold() {
+      await page.hold()
+      const script = await readFile(cacheWorker, 'base64')
+      cacheWorker = new URL(`data:text/javascript;base64,${script}`)
+      // Else it comes with the first request to the service, which may be a sign-in much later.
+      await import('undici')
+      await Promise.all([runtime?.hold(), import('tar'), import('./local-agents/services.ts')])
+    },
+  }
+}
