@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startNotificationServer } from '../src/platform/linux/testing/notification-server.ts'
+import { startPrivateBus } from '../src/platform/linux/testing/private-bus.ts'
 import { buildHouse, call, eventually } from './support/house.ts'
 
 /** Without a display the window always has the focus, so its guard is made to report otherwise. */
@@ -36,4 +37,17 @@ test('a click on a notification opens its conversation, also when the desktop wa
   server.click(1)
   await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
   server.stop()
+})
+
+test('a start that fails says why on the desktop, since a menu shows no terminal', async () => {
+  const bus = await startPrivateBus()
+  onTestFinished(bus.stop)
+  const server = await startNotificationServer(bus.address)
+  onTestFinished(() => void server.stop())
+  const house = await buildHouse()
+  const env = { QUILLMAR_DESKTOP_ORIGIN: 'http://service.example', DBUS_SESSION_BUS_ADDRESS: bus.address }
+  await expect(house.start({ env })).rejects.toThrow('ended with 1')
+  expect(server.received).toMatchObject([
+    { title: 'Quillmar could not start', body: 'Quillmar requires HTTPS or a local development server' },
+  ])
 })

@@ -7,6 +7,7 @@ import { findShippedRuntime } from './runtime-archive/pin.ts'
 import { setUpApplication } from './setup/application-setup.ts'
 import { chooseRole } from './setup/roles.ts'
 import { chooseSecretStoreBackend } from './setup/secret-store-backend.ts'
+import { createToast } from './toast.ts'
 import { defaultAppearance } from './window/appearance.ts'
 
 const isBundled = !import.meta.url.endsWith('.ts')
@@ -16,14 +17,19 @@ const paths = isBundled
   ? { pageFolder: fileURLToPath(beside('../ui')), cacheWorker: beside('./cache-worker.mjs') }
   : { pageFolder: resolve(buildFolder, 'ui'), cacheWorker: beside('../cache-worker/main.ts') }
 
+// Replaced by its value when a package is built.
+const isPackaged = process.env.QUILLMAR_PACKAGED === '1'
+/** Where the package puts them, as seen from here. */
+const installed = { menuEntry: manifest.name, launcher: fileURLToPath(beside(`../../../bin/${manifest.name}`)) }
+const platform = createLinuxPlatform({
+  version: manifest.version,
+  isPackaged,
+  resourcesFolder: fileURLToPath(beside(isBundled ? '../resources' : '../../resources')),
+  ...(isPackaged && installed),
+})
+
 async function start(): Promise<void> {
   if (process.platform !== 'linux') throw new Error('This build of Quillmar runs on Linux.')
-  const platform = createLinuxPlatform({
-    version: manifest.version,
-    // Replaced by its value when a package is built.
-    isPackaged: process.env.QUILLMAR_PACKAGED === '1',
-    resourcesFolder: fileURLToPath(beside(isBundled ? '../resources' : '../../resources')),
-  })
   chooseSecretStoreBackend(platform.app, process.platform, process.env)
   const role = chooseRole(platform.app.arguments, process.platform)
   if (role !== 'application') throw new Error(`This build of Quillmar has no ${role} process.`)
@@ -44,6 +50,11 @@ async function start(): Promise<void> {
 try {
   await start()
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error)
+  const reason = error instanceof Error ? error.message : String(error)
+  console.error(reason)
+  // Who starts it from a menu sees no terminal.
+  await createToast(platform.notifier, 'Quillmar could not start', reason)
+    .show()
+    .catch(() => false)
   process.exit(1)
 }

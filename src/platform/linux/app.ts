@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { homedir, hostname, release, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { App, FolderName } from '../contract.ts'
+import { type App, type FolderName, NotAvailable } from '../contract.ts'
 import { createEvent } from '../event.ts'
 import { type InstanceLock, lockInstance } from './instance-lock.ts'
 import { registerScheme } from './scheme.ts'
@@ -12,6 +12,8 @@ export interface AppOptions {
   readonly resourcesFolder: string
   /** What starts the application anew; without arguments of its own. */
   readonly launcher: string
+  /** Our entry in the application menu. Only what is installed has one. */
+  readonly menuEntry?: string
   readonly arguments: readonly string[]
 }
 
@@ -129,7 +131,10 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
     onBeforeQuit: events.beforeQuit.subscribe,
     onWillQuit: events.willQuit.subscribe,
     quit,
-    registerScheme: (scheme, displayName) => registerScheme(scheme, displayName, options.launcher),
+    async registerScheme(scheme) {
+      if (!options.menuEntry) throw new NotAvailable('Only an installed application can open links.')
+      await registerScheme(scheme, options.menuEntry)
+    },
     allWindowsClosed() {
       if (!isQuitting) events.allWindowsClosed.raise()
     },

@@ -12,7 +12,10 @@ import { createSecretStore } from './secret-store.ts'
 import { updateFramework } from './update-framework.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
 
-export interface LinuxPlatformOptions extends Pick<AppOptions, 'version' | 'isPackaged' | 'resourcesFolder'> {
+export interface LinuxPlatformOptions extends Pick<
+  AppOptions,
+  'version' | 'isPackaged' | 'resourcesFolder' | 'menuEntry'
+> {
   /** What login services and the URL scheme start: a program that needs no arguments of its own. */
   readonly launcher?: string
   /** Everything after the executable and its script. */
@@ -45,7 +48,7 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
       applicationName: app.name,
       wantedBackend: () => app.switchValue('password-store'),
     }),
-    notifier: createNotifier(app.name),
+    notifier: createNotifier(app.name, options.menuEntry),
     clipboard: createClipboard(windows.current),
     opener,
     dialogs,

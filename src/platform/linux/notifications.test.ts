@@ -17,7 +17,7 @@ afterAll(async () => {
 })
 
 test('notifications are shown, clicked and closed once a server is there', async () => {
-  const notifier = createNotifier(() => 'Quillmar')
+  const notifier = createNotifier(() => 'Quillmar', 'quillmar-desktop')
   expect(await notifier.isSupported()).toBe(false)
 
   server = await startNotificationServer(bus.address)
@@ -40,6 +40,6 @@ test('notifications are shown, clicked and closed once a server is there', async
   await vi.waitFor(() => expect(reports.slice(3)).toEqual(['First clicked', 'First closed']))
   expect(server.received).toMatchObject([
     { title: 'First', body: 'a &lt; b &amp; c', hints: { 'suppress-sound': true } },
-    { title: 'Second', hints: {} },
+    { title: 'Second', icon: 'quillmar-desktop', hints: { 'desktop-entry': 'quillmar-desktop' } },
   ])
 })

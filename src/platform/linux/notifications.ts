@@ -26,7 +26,8 @@ function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 }
 
-export function createNotifier(applicationName: () => string): Notifier {
+/** The menu entry lends them its icon, and the desktop files them under it. */
+export function createNotifier(applicationName: () => string, menuEntry?: string): Notifier {
   const shown = new Map<number, Shown>()
   let connection: Connection | null = null
 
@@ -75,12 +76,15 @@ export function createNotifier(applicationName: () => string): Notifier {
       const show = async () => {
         const { bus, readsMarkup } = await connect()
         const { Variant } = await import('dbus-native')
-        const hints = silent ? [['suppress-sound', new Variant('b', true)]] : []
+        const hints = [
+          ...(silent ? [['suppress-sound', new Variant('b', true)]] : []),
+          ...(menuEntry === undefined ? [] : [['desktop-entry', new Variant('s', menuEntry)]]),
+        ]
         const text = readsMarkup ? escapeMarkup(body) : body
         id = await bus.call<number>(server, 'Notify', 'susssasa{sv}i', [
           applicationName(),
           0,
-          '',
+          menuEntry ?? '',
           title,
           text,
           ['default', 'Open'],

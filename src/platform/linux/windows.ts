@@ -3,6 +3,7 @@ import { type App, NotAvailable, type WindowOptions, type Windows } from '../con
 import { createEvent } from '../event.ts'
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts'
 import { createMainWindow, type LinuxWindow } from './main-window.ts'
+import { windowNaming } from './window-class.ts'
 
 export interface LinuxWindows extends Windows {
   create(options: WindowOptions): Promise<LinuxWindow>
@@ -21,7 +22,7 @@ function startPage({ title, backgroundColor }: StartOptions): string {
   const safeTitle = title.replace(/[<&]/g, '')
   const background = `light-dark(${backgroundColor.replace(/[^#\da-z]/gi, '')},${darkBackground})`
   const html = `<title>${safeTitle}</title><body style="color-scheme:light dark;background:${background}">`
-  return `data:text/html,${encodeURIComponent(html)}`
+  return `data:${windowNaming(title).startType},${encodeURIComponent(html)}`
 }
 
 function extraSwitches(app: App): string[] {
@@ -53,7 +54,7 @@ export function createWindows(app: App, chromiumSwitches: readonly string[]): Li
     const window = await openBrowserWindow({
       profileFolder: join(app.folder('userData'), 'page'),
       startPage: startPage(startOptions),
-      windowClass: startOptions.title.replaceAll(' ', ''),
+      windowClass: windowNaming(startOptions.title).windowClass,
       extraSwitches: [...switches, ...chromiumSwitches],
     })
     lastEnd = window.chromium.ended

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { createClient, defineInterface } from 'dbus-native'
 
 export interface ShownNotification {
+  readonly icon: string
   readonly title: string
   readonly body: string
   readonly hints: object
