@@ -83,6 +83,7 @@ export default defineConfig({
     outDir: resolve(buildFolder, 'ui'),
     emptyOutDir: true,
     assetsInlineLimit: 0,
+    license: process.env.QUILLMAR_PACKAGED === '1',
     // Each style that came later would make the browser compute those of the whole page anew.
     cssCodeSplit: false,
     modulePreload: {

@@ -45,6 +45,8 @@ if (next === 'check') {
     { package: 'xclip', isThere: () => isOnPath('xclip') },
     { package: 'x11-xkb-utils', isThere: () => isOnPath('setxkbmap') },
     { package: 'openssl', isThere: () => isOnPath('openssl') },
+    { package: 'dpkg', isThere: () => isOnPath('dpkg-deb') },
+    { package: 'binutils', isThere: () => isOnPath('strip') },
     // They watch and use the computer of an agent.
     { package: 'tigervnc-standalone-server', isThere: () => isOnPath('Xtigervnc') },
   )

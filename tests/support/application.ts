@@ -16,6 +16,10 @@ export interface ApplicationOptions {
   /** Opens a real window there; otherwise there is none to see. */
   readonly desktop?: Desktop
   readonly switches?: readonly string[]
+  /** Starts this in place of what was built. */
+  readonly command?: string
+  /** Of another user, which only root may name. */
+  readonly uid?: number
   readonly env?: NodeJS.ProcessEnv
 }
 
@@ -42,16 +46,16 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), 'quillmar-app-')))
   const { XDG_CURRENT_DESKTOP: _, DISPLAY: __, WAYLAND_DISPLAY: ___, ...env } = process.env
   const child = spawn(
-    process.execPath,
+    options.command ?? process.execPath,
     [
-      '--enable-source-maps',
-      builtCore,
+      ...(options.command === undefined ? ['--enable-source-maps', builtCore] : []),
       `--device-app-data=${dataFolder}`,
       ...(options.desktop === undefined ? ['--headless'] : []),
       '--remote-debugging-port=0',
       ...(options.switches ?? []),
     ],
     {
+      ...(options.uid !== undefined && { uid: options.uid, gid: options.uid }),
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...env,
