@@ -82,7 +82,7 @@ export function composeCore(
     api: createSignInApi(client, identity),
     openBrowser: async (address) => platform.opener.openAddress(checkSignInDestination(address, origin)),
     delay: pause,
-    now: Date.now,
+    now: () => performance.now(),
     changed: sessionChanged,
     beforeChange() {
       if (updates.blocksActions) throw new Error('Wait for the desktop update to finish before signing out')

@@ -19,6 +19,7 @@ interface SessionCollaborators {
   readonly api: SignInApi
   openBrowser(address: string): Promise<void>
   delay(ms: number, signal: AbortSignal): Promise<void>
+  /** Counts evenly, whatever happens to the clock. */
   now(): number
   changed(status: SessionStatus): void
   /** May refuse a change by throwing. */
@@ -109,7 +110,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     enter('connection')
     const started = await api.start(signal, intent)
     if (isOvertaken()) return
-    const expiry = Date.parse(started.expiresAt)
+    const expiry = now() + started.validMs
     if (!Number.isFinite(expiry)) throw new Error('Invalid login expiry')
 
     enter('browser')

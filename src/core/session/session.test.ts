@@ -45,12 +45,11 @@ async function setUp(reach: (wait: Wait) => void | Promise<void> = () => undefin
     async start() {
       isPolled = false
       await reach('start')
-      const expiresAt = new Date(Date.now() + 60_000).toISOString()
       return {
         loginId: 'login',
         pollingToken: 'polling',
         verificationUrl: `${origin}/auth/cli`,
-        expiresAt,
+        validMs: 60_000,
         pollSeconds: 0,
       }
     },
@@ -72,7 +71,7 @@ async function setUp(reach: (wait: Wait) => void | Promise<void> = () => undefin
       await reach('delay')
       signal.throwIfAborted()
     },
-    now: Date.now,
+    now: () => performance.now(),
     changed: (status) => history.push(status),
     beforeChange: () => reach('beforeChange'),
     beforeClear: () => reach('beforeClear'),
@@ -148,6 +147,23 @@ test('a refused sign-out leaves a running sign-in alone', async () => {
   expect(session.getStatus()).toEqual(signedIn)
 })
 
+test('a sign-out clears up first, and leaves the person signed in when that fails', async () => {
+  const reached: Wait[] = []
+  let isFailing = true
+  const { session, stored } = await setUp((wait) => {
+    reached.push(wait)
+    if (wait === 'beforeClear' && isFailing) throw new Error('The computer is still connected')
+  })
+  await session.signIn()
+  await expect(session.signOut()).rejects.toThrow('The computer is still connected')
+  expect(session.getStatus()).toEqual(signedIn)
+  expect(await stored.read()).toEqual(approved)
+  isFailing = false
+  reached.length = 0
+  await session.signOut()
+  expect(reached).toEqual(['beforeChange', 'beforeClear', 'clear'])
+})
+
 test.each([
   ['beforeChange', 'preparation'],
   ['clear', 'preparation'],
@@ -198,16 +214,20 @@ test('a record that cannot be opened says so, and outlives new sign-ins that fai
 test('speaks to the service as the desktop client', async () => {
   const seen: unknown[] = []
   let answer: unknown = null
+  // The clock of this computer is years ahead.
+  const serviceTime = Date.UTC(2001, 0)
   const service = await startHttpServer(async (request, response) => {
     seen.push([request.method, request.url, request.headers.authorization, JSON.parse(await readRequestBody(request))])
+    response.setHeader('Date', new Date(serviceTime).toUTCString())
     response.end(JSON.stringify(answer))
   })
   const api = createSignInApi(createServiceClient(service, createHttpClient().fetch), channelIdentityFor('dev'))
   const { signal } = new AbortController()
   await expect(api.start(signal, 'signup')).rejects.toThrow('Sign-in unavailable')
-  answer = { login_id: 'l', polling_token: 'p', verification_url: 'v', expires_at: 'e', poll_interval_seconds: 4 }
+  const expires_at = new Date(serviceTime + 600_000).toISOString()
+  answer = { login_id: 'l', polling_token: 'p', verification_url: 'v', expires_at, poll_interval_seconds: 4 }
   const started = await api.start(signal, 'signup')
-  expect(started).toMatchObject({ loginId: 'l', verificationUrl: 'v', pollSeconds: 4 })
+  expect(started).toMatchObject({ loginId: 'l', verificationUrl: 'v', validMs: 600_000, pollSeconds: 4 })
   answer = { status: 'pending' }
   expect(await api.exchange(started, signal)).toBeNull()
   answer = { status: 'complete', api_token: 't', user: { id: 'u' } }

@@ -11,7 +11,8 @@ export interface StartedSignIn {
   readonly loginId: string
   readonly pollingToken: string
   readonly verificationUrl: string
-  readonly expiresAt: string
+  /** How long the person has to approve; not a number when the service did not say. */
+  readonly validMs: number
   readonly pollSeconds: number
 }
 
@@ -27,29 +28,32 @@ const answerTimeoutMs = 30_000
 export function createSignInApi(client: ServiceClient, identity: ChannelIdentity): SignInApi {
   const name = identity.channel === 'release' ? 'Quillmar Desktop' : identity.name
 
-  async function post(path: string, body: object, signal: AbortSignal): Promise<Record<string, unknown>> {
+  async function post(path: string, body: object, signal: AbortSignal) {
     const limited = AbortSignal.any([signal, AbortSignal.timeout(answerTimeoutMs)])
-    const answer = unwrapApiResult<unknown>(await client({ method: 'POST', path, body, signal: limited }))
+    const result = await client<unknown>({ method: 'POST', path, body, signal: limited })
+    const answer = unwrapApiResult(result)
     if (!isObject(answer)) throw new Error(unavailable)
-    return answer
+    return { answer, date: (result.response as Response).headers.get('date') }
   }
 
   return {
     async start(signal, intent) {
-      const answer = await post('/api/v1/auth/cli/start', { name, client_kind: 'desktop', intent }, signal)
+      const { answer, date } = await post('/api/v1/auth/cli/start', { name, client_kind: 'desktop', intent }, signal)
       const { login_id, polling_token, verification_url, expires_at, poll_interval_seconds } = answer
       if (typeof login_id !== 'string' || typeof polling_token !== 'string') throw new Error(unavailable)
       return {
         loginId: login_id,
         pollingToken: polling_token,
         verificationUrl: String(verification_url),
-        expiresAt: String(expires_at),
+        // The clock of this computer may be wrong by hours.
+        validMs: Date.parse(String(expires_at)) - (Date.parse(date ?? '') || Date.now()),
         pollSeconds: Number(poll_interval_seconds) || 0,
       }
     },
     async exchange({ loginId, pollingToken }, signal) {
       const body = { login_id: loginId, polling_token: pollingToken }
-      const { status, api_token, user, organization } = await post('/api/v1/auth/cli/exchange', body, signal)
+      const { answer } = await post('/api/v1/auth/cli/exchange', body, signal)
+      const { status, api_token, user, organization } = answer
       if (status !== 'complete') return null
       if (typeof api_token !== 'string' || !isObject(user) || typeof user.id !== 'string') throw new Error(unavailable)
       const organizationId = isObject(organization) && typeof organization.id === 'string' ? organization.id : null
