@@ -2,6 +2,8 @@ import type { ConversationMessage } from '#shared/records/message.ts'
 import { isBlank } from '#shared/checks.ts'
 import type { ActivityRow, ConversationRow } from '../cache/rows.ts'
 import { latestReply } from '../conversation/cached-record.ts'
+import { isActiveStatus } from '../conversation/runs.ts'
+import type { ConversationRecord } from '../conversation/types.ts'
 
 /** Which replies of an agent's main conversation are new to the person. */
 
@@ -10,6 +12,12 @@ const maxKnownIds = 128
 const recent = (ids: readonly string[]): readonly string[] => ids.slice(-maxKnownIds)
 
 const isReply = ({ role, text }: ConversationMessage): boolean => role === 'assistant' && !isBlank(text)
+
+/** The agent writes on by itself, without a word from the person. */
+export function isAtWork({ has_active_run, run, pending_question, messages }: ConversationRecord): boolean {
+  const isAsking = pending_question != null || messages.at(-1)?.parts?.some(({ type }) => type === 'interaction')
+  return !isAsking && (has_active_run || isActiveStatus(run?.status))
+}
 
 export interface ActivityStep {
   readonly notify: boolean
@@ -41,6 +49,8 @@ export function nextActivityRecord(
     return { notify: false, value: { ...record, readMessageId: latestId } }
   }
   if (latestId === null || record.knownMessageIds.includes(latestId)) return null
+  // An answer may come in several messages. Its last one is announced.
+  if (!view.foreground && isAtWork(entry.value)) return null
   const notify = !view.foreground && view.notifications
   return {
     notify,

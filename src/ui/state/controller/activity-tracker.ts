@@ -118,15 +118,10 @@ export function createActivityTracker(options: ActivityTrackerOptions): Activity
   function markRead(): void {
     const agentId = visibleAgent()
     if (agentId === null || !isLive() || !isViewed(agentId)) return
-    const isCurrentAgent = guard(agentId)
     const entry = cache.conversations.get(conversationKey(agentId))
     const record = cache.activity.get(agentId)
     const reply = entry && latestReply(entry.value)
-    if (!reply || record?.latestMessageId !== reply.id || record.readMessageId === reply.id) return
-    run(async () => {
-      await cache.saveActivity({ ...record, readMessageId: reply.id })
-      if (isCurrentAgent()) await clearIfRead(agentId, reply.id)
-    })
+    if (reply && record && record.readMessageId !== reply.id) run(() => trackReply(entry, false))
   }
 
   const stops = [

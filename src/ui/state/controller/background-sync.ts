@@ -4,6 +4,7 @@ import type { ActivityMarker, AgentsPage, AgentSummary } from '../api/records.ts
 import type { AgentRow } from '../cache/rows.ts'
 import { followRows } from '../cache/follow-rows.ts'
 import type { RowChange, WorkspaceCache } from '../cache/types.ts'
+import { isAtWork } from './activity-record.ts'
 import { createActivityTracker, type ActivityTrackerOptions } from './activity-tracker.ts'
 import type { BackgroundSync } from './state.ts'
 
@@ -45,6 +46,10 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
 
   const isLive = (): boolean => !isStopped && !cache.disposed && isCurrent()
   const mainConversationOf = (agentId: string) => cache.conversations.get(conversationKey(agentId))
+  const isWorking = (agentId: string): boolean => {
+    const conversation = mainConversationOf(agentId)
+    return conversation !== undefined && isAtWork(conversation.value)
+  }
 
   async function warm(agentIds: readonly string[], history: boolean): Promise<readonly string[]> {
     if (agentIds.length === 0 || !isLive()) return []
@@ -69,7 +74,9 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     failures = 0
     const isFull = successes++ % fullPollInterval === 0
     const stale = agentIds.filter((id) =>
-      Object.hasOwn(answer, id) ? !dequal(answer[id], readAt.get(id) ?? mainConversationOf(id)?.marker) : isFull,
+      Object.hasOwn(answer, id)
+        ? !dequal(answer[id], readAt.get(id) ?? mainConversationOf(id)?.marker)
+        : isFull || isWorking(id),
     )
     const marked = (await warm(stale, true)).filter((id) => Object.hasOwn(answer, id))
     for (const id of marked) readAt.set(id, answer[id])

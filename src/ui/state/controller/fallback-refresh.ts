@@ -1,4 +1,4 @@
-import { errorText, isApiStatus, serviceUnavailableCode } from '#shared/api-error.ts'
+import { isApiStatus, serviceUnavailableCode } from '#shared/api-error.ts'
 import { systemClock } from '#shared/clock.ts'
 import { lastGoodAgent } from '../cache/known-agents.ts'
 import { readAgentPage } from '../cache/pages.ts'
@@ -7,6 +7,7 @@ import { saveQuietly } from './local-save.ts'
 import type { RefuseAgent } from './lose-agent.ts'
 import type { ConversationOpener } from './open-conversation.ts'
 import { isAccessRefused, isDraining, isStarting, refreshFailed } from './refresh-rules.ts'
+import { refusalText } from './reply-error.ts'
 import type { ControllerState } from './state.ts'
 
 const checkMs = 2000
@@ -30,7 +31,8 @@ export function createFallbackRefresh(
     state.stopFallback?.()
     state.stopFallback = systemClock.after(checkMs, () => {
       const lastLiveAt = state.conversation?.lastLiveAt ?? 0
-      if (Date.now() - lastLiveAt < quietStreamMs) start()
+      // A clock that was set back must not hold the reading up.
+      if (Math.abs(Date.now() - lastLiveAt) < quietStreamMs) start()
       else void refresh()
     })
   }
@@ -47,7 +49,7 @@ export function createFallbackRefresh(
       if (starting && isDraining(error)) state.publish({ starting: false })
       else if (!starting && isStarting(state, error)) state.publish({ starting: true, error: null })
     } else if (conversation) refreshFailed(state)
-    else state.publish({ error: errorText(error, 'Could not reconnect.') })
+    else state.publish({ error: refusalText(error, 'Could not reconnect.') })
   }
 
   async function refresh(): Promise<void> {

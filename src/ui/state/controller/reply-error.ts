@@ -1,3 +1,5 @@
+import { errorText, TavApiError } from '#shared/api-error.ts'
+import { isObject } from '#shared/checks.ts'
 import { accessLost } from './refresh-rules.ts'
 
 export interface ReplyError {
@@ -24,6 +26,18 @@ const cleaned = (text: string): string =>
     .replace(/^Error invoking remote method '[^']*':\s*/i, '')
     .replace(/^(?:[A-Z]\w*)?Error: /, '')
     .trim()
+
+const tooLarge = 'This message is too large to send. Shorten it, or send fewer files.'
+
+/** Why the service refuses a request, as the sentence that `describeReplyError` lets through; else what `errorText` gives. */
+export function refusalText(error: unknown, fallback: string): string {
+  const text = errorText(error, fallback)
+  if (!(error instanceof TavApiError) || error.status < 400 || error.status > 499) return text
+  // Often a proxy on the way says so, in words of its own.
+  if (error.status === 413) return tooLarge
+  const hasReason = error.errors !== null || (isObject(error.body) && typeof error.body.error === 'string')
+  return !hasReason || /[.!?…]$/.test(text) ? text : `${text}.`
+}
 
 /** What a person reads of a failure, and whether it helps to try again. */
 export function describeReplyError(text: string): ReplyError {

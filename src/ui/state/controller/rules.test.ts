@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import type { NavigationTarget } from '#bridge/records.ts'
+import { toApiError } from '#shared/api-error.ts'
 import type { PresentedMessage } from '../conversation/types.ts'
 import { withFailedReply } from './failed-reply.ts'
 import { createNavigationLinkHandler } from './navigation-links.ts'
-import { describeReplyError } from './reply-error.ts'
+import { describeReplyError, refusalText } from './reply-error.ts'
 import { updateSubscriptionsAndWait } from './subscription-change.ts'
 import { createViewHistory } from './view-history.ts'
 
@@ -38,6 +39,17 @@ test.each([
   ['', unknown, true],
 ])('%s', (text, message, retry) => {
   expect(describeReplyError(text)).toEqual({ message, retry })
+})
+
+test.each([
+  [422, { error: 'Text is too long (maximum is 20000 characters)' }, 'Text is too long (maximum is 20000 characters).'],
+  [422, { errors: { text: ['This agent is paused!'] } }, 'This agent is paused!'],
+  [413, null, 'This message is too large to send. Shorten it, or send fewer files.'],
+  [422, null, unknown],
+  [500, { error: 'Undefined method for nil' }, unknown],
+])('a refusal with %i and %j reads as a sentence', (status, body, message) => {
+  const refusal = toApiError(body, { status, statusText: 'Unprocessable Content' })
+  expect(describeReplyError(refusalText(refusal, '')).message).toBe(message)
 })
 
 test('a failed run says why after its last message, unless the agent has said so', () => {

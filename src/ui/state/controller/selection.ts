@@ -14,6 +14,7 @@ import { saveQuietly } from './local-save.ts'
 import type { RefuseAgent } from './lose-agent.ts'
 import type { ConversationOpener } from './open-conversation.ts'
 import { isAccessRefused, isDraining, isStarting, refreshFailed } from './refresh-rules.ts'
+import { refusalText } from './reply-error.ts'
 import { closedScreens } from './snapshot.ts'
 import type { ControllerState } from './state.ts'
 import type { ComposerValues, WorkspaceController, WorkspaceSnapshot } from './types.ts'
@@ -124,14 +125,14 @@ export function createSelection(
       if (state.conversation) {
         refreshFailed(state)
         state.publish({ pending: false })
-      } else state.publish({ pending: false, error: errorText(error, unreadable) })
+      } else state.publish({ pending: false, error: refusalText(error, unreadable) })
       if (state.agentId !== null) fallback.start()
       return
     }
     const refusedId = requestedId ?? state.agentId
     if (refusedId !== null) return refused(refusedId, error)
     // The whole workspace is refused.
-    state.publish({ ...closeConversation(state), page: null, data: null, error: errorText(error, unreadable) })
+    state.publish({ ...closeConversation(state), page: null, data: null, error: refusalText(error, unreadable) })
     void detachCache(state)
   }
 

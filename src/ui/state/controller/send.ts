@@ -17,6 +17,7 @@ import {
 import { isComposerLocked, mergeIntoComposer } from './composer.ts'
 import { saveQuietly } from './local-save.ts'
 import { saveRecentConversation } from './open-conversation.ts'
+import { refusalText } from './reply-error.ts'
 import { type SendTiming, trackSendTiming } from './send-timing.ts'
 import type { ControllerState, OpenConversation } from './state.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from './types.ts'
@@ -118,10 +119,10 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
       })
     } catch (error) {
       if (signal.aborted || !isHeldInDraft(sending)) return null
-      const patch = {
-        planRejection: planRejectionOf(error),
-        error: errorText(error, 'Delivery is uncertain. Retry to confirm.'),
-      }
+      const planRejection = planRejectionOf(error)
+      // The notice about a plan is known by the service's own words.
+      const textOf = planRejection ? errorText : refusalText
+      const patch = { planRejection, error: textOf(error, 'Delivery is uncertain. Retry to confirm.') }
       const end = isInputRefused(error, { retry }) ? giveBack : keepHeld
       end(sending, patch)
       return null

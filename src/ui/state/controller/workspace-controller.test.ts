@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { pause } from '#shared/clock.ts'
+import { conversationKey } from '#shared/keys.ts'
 import { createScriptedService, lineCut, message, type Script } from './testing/scripted-service.ts'
 import type { WorkspaceController, WorkspaceControllerOptions } from './types.ts'
 
@@ -62,7 +64,7 @@ test('a message whose answer was lost goes on after the person left, and after a
 
 test.each([
   { status: 400, isLostFirst: false },
-  { status: 413, isLostFirst: true },
+  { status: 415, isLostFirst: true },
   { status: 422, isLostFirst: true },
   { status: 409, isLostFirst: true },
 ])('a message that is refused returns to the composer, ahead of newer text (%j)', async ({ status, isLostFirst }) => {
@@ -370,6 +372,20 @@ test('a refused agent is forgotten; an expired sign-in keeps the cache', async (
   expect(service.stored('pages').some(({ id }) => id === 'agent_b')).toBe(false)
 })
 
+test('whoever follows a link to an agent that they may not see keeps their conversation, and reads why', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a')
+  workspace.setText('Half a')
+  await workspace.selectAgent('agent_of_others')
+  expect(workspace.getSnapshot()).toMatchObject({
+    page: { selected_agent: { id: 'agent_a' } },
+    conversation: { messages: [{ text: 'Hello from agent_a' }] },
+    text: 'Half a',
+    error: 'Agent access is no longer available.',
+  })
+})
+
 test('a deleted agent leaves the screen at once, and its cached data when the clean-up succeeds', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
@@ -534,5 +550,20 @@ test('a reply is announced once, unless the person sees it', async () => {
   isForeground = true
   await reply('r2')
   expect(data!.activity.get('agent_a')?.readMessageId).toBe('r2')
-  expect(service.sent).toMatchObject([{ agentId: 'agent_a', messageId: 'r1', title: 'agent_a', body: 'Reply r1' }])
+  const first = { agentId: 'agent_a', messageId: 'r1', title: 'agent_a', body: 'Reply r1' }
+  expect(service.sent).toMatchObject([first])
+
+  // Of an answer in several steps, only the last one is announced, at the end.
+  isForeground = false
+  for (const id of ['r3', 'r4']) {
+    service.conversations.get('agent_a')!.push(message(id, 'assistant', `Reply ${id}`))
+    service.emit('agent_a', 'snapshot', { ...service.record('agent_a'), has_active_run: true })
+    await vi.waitFor(() =>
+      expect(data!.conversations.get(conversationKey('agent_a'))?.value.messages.at(-1)?.id).toBe(id),
+    )
+    await pause(10)
+  }
+  expect(service.sent).toHaveLength(1)
+  service.emit('agent_a', 'run', { run_id: 'run_1', status: 'completed' })
+  await vi.waitFor(() => expect(service.sent).toMatchObject([first, { messageId: 'r4', body: 'Reply r4' }]))
 })

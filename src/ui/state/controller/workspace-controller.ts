@@ -14,6 +14,7 @@ import { createNavigationLinkHandler } from './navigation-links.ts'
 import { createOlderMessages } from './older-messages.ts'
 import { createConversationOpener } from './open-conversation.ts'
 import { createPlanActions } from './plan-actions.ts'
+import { accessLost } from './refresh-rules.ts'
 import { createScreens } from './screens.ts'
 import { createSelection } from './selection.ts'
 import { createSend } from './send.ts'
@@ -50,7 +51,7 @@ export function createWorkspaceController(
     organizationId: () => state.getSnapshot().organizationId,
     owner: () => state.cache,
     sessionGeneration: () => state.getSnapshot().session.navigationGeneration,
-    select: (agentId) => selectAgent(agentId, { conversationId: mainConversation }),
+    select: (agentId) => visitAgent(agentId, { conversationId: mainConversation }),
     failed: (error) => state.publish({ ...closedScreens, creating: false, localCreation: false, error }),
   })
   const applySession = createSessionFollower(state, selectAgent, links)
@@ -64,10 +65,21 @@ export function createWorkspaceController(
     }
   }
 
-  function travel(step: HistoryStep): void {
+  async function travel(step: HistoryStep): Promise<void> {
     const visit = state.history.move(step)
     if (visit?.kind === 'local') screens.selectLocalAgent(visit.agentId, false)
-    else if (visit) void selectAgent(visit.agentId, { conversationId: visit.conversationId, recordHistory: false })
+    else if (visit) await selectAgent(visit.agentId, { conversationId: visit.conversationId, recordHistory: false })
+  }
+
+  /** Whoever may not see the agent returns to where they were, and reads why. */
+  const visitAgent: WorkspaceController['selectAgent'] = async (agentId, options) => {
+    const isMove = agentId != null && agentId !== state.agentId
+    await selectAgent(agentId, options)
+    const isRefused = state.agentId === null && state.getSnapshot().error === accessLost
+    if (!isMove || !isRefused || !state.history.canMove(-1)) return
+    const returned = travel(-1)
+    state.publish({ error: accessLost })
+    await returned
   }
 
   return {
@@ -78,11 +90,11 @@ export function createWorkspaceController(
     ...createPlanActions(state, fallback.refresh),
     ...createAgentServices(state),
     send,
-    selectAgent,
+    selectAgent: visitAgent,
     refresh: fallback.refresh,
     loadOlder: createOlderMessages(state),
-    goBack: () => travel(-1),
-    goForward: () => travel(1),
+    goBack: () => void travel(-1),
+    goForward: () => void travel(1),
     conversationClient: () => state.conversation?.client ?? null,
     refreshUsage: () => void state.conversation?.usage.refresh(),
     closeUsage: () => state.conversation?.usage.close(),

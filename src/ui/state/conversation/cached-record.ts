@@ -46,7 +46,8 @@ export function carrySettledRun(
   cached: ConversationRun | null | undefined,
 ): SettledRun {
   if (runId && cached?.run_id === runId && isTerminalStatus(cached.status)) {
-    return { runId: undefined, keep: (read) => ({ ...read, run: cached }) }
+    const isNewer = ({ run }: ConversationRecord) => run != null && run.run_id !== runId
+    return { runId: undefined, keep: (read) => (isNewer(read) ? read : { ...read, run: cached }) }
   }
   return { runId: runId ?? undefined, keep: (read) => read }
 }

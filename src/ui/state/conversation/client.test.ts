@@ -2,7 +2,7 @@ import type { ConversationMessage } from '#shared/records/message.ts'
 import { describe, expect, test } from 'vitest'
 import type { PendingInput } from '../delivery/types.ts'
 import { createTestClock } from '../delivery/test-clock.ts'
-import { cacheableConversation, newestForCache } from './cached-record.ts'
+import { cacheableConversation, carrySettledRun, newestForCache } from './cached-record.ts'
 import { createConversationClient } from './client.ts'
 import type { AgentEvent, ConversationClient, ConversationClientOptions, ConversationRecord } from './types.ts'
 
@@ -225,6 +225,16 @@ describe.each([
   })
 })
 
+test.each([
+  { reported: undefined, kept: { run_id, status: 'completed' } },
+  { reported: { run_id, status: 'unknown' }, kept: { run_id, status: 'completed' } },
+  { reported: { run_id: 'run_2', status: 'failed' }, kept: { run_id: 'run_2', status: 'failed' } },
+])('a known outcome stands until the service reports another run ($reported)', ({ reported, kept }) => {
+  const { runId, keep } = carrySettledRun(run_id, { run_id, status: 'completed' })
+  expect(runId).toBeUndefined()
+  expect(keep({ ...idle, run: reported }).run).toEqual(kept)
+})
+
 describe('the view of a conversation', () => {
   const start = (options: ConversationClientOptions = {}) => {
     const clock = createTestClock()
@@ -407,6 +417,15 @@ describe('the view of a conversation', () => {
     expect(view()).toMatchObject({ active: true, error: null })
     clock.advance(1)
     expect(view().error).toMatch(/^The agent stopped reporting this run/)
+  })
+
+  test('says nothing of a silent run before the service has answered', () => {
+    const record = { ...idle, messages: [...earlier, question] }
+    const client = createConversationClient(record, { accepted: receipt, acceptedAt: 1 })
+    client.snapshot(record)
+    expect(client.getSnapshot().error).toBeNull()
+    client.event({ type: 'snapshot', ...record })
+    expect(client.getSnapshot().error).toMatch(/^The agent stopped reporting this run/)
   })
 
   test('sees that a run ended, and another after it, while the stream was cut', () => {

@@ -33,6 +33,8 @@ export function createConversationClient(
   const deltaTimer = createTimer(clock)
   let isDisposed = false
   let hadSnapshot = false
+  /** The first record may be from the cache, and says nothing of what has happened since. */
+  let isUpToDate = false
 
   let { rows } = arrangeRows()
   const first = makeViews(reveal.present(rows), false)
@@ -47,7 +49,7 @@ export function createConversationClient(
 
   function checkSilentRuns(): void {
     silenceTimer.stop()
-    if (isDisposed || !state.isIdle || state.connection !== 'connected') return
+    if (isDisposed || !isUpToDate || !state.isIdle || state.connection !== 'connected') return
     const { hasStalled, next } = state.runs.interruptOlderThan(silentRunMs)
     if (hasStalled) state.error = silentRunMessage
     if (next !== null) silenceTimer.start(next, rebuild)
@@ -94,7 +96,10 @@ export function createConversationClient(
     recoverySnapshot: () => recoverySnapshot(state),
     runResult: (runId) => runResult(state, runId),
     event(event) {
-      if (event.type === 'snapshot' && event.conversation_id === state.record.conversation_id) hadSnapshot = true
+      if (event.type === 'snapshot' && event.conversation_id === state.record.conversation_id) {
+        hadSnapshot = true
+        isUpToDate = true
+      }
       const effect = applyEvent(state, event)
       const waitMs = options.deltaPublishIntervalMs
       if (effect === 'ignored') return
@@ -104,6 +109,7 @@ export function createConversationClient(
     arrivals: state.history.arrivals,
     snapshot(next, arrivals = 0) {
       if (next.conversation_id !== state.record.conversation_id) return
+      isUpToDate ||= next !== record
       applySnapshot(state, next, arrivals)
       rebuild()
     },
