@@ -56,6 +56,9 @@ export const or =
 export const orNull = <T>(read: Reader<T>) => or(read, null)
 export const orFalse = or(flag, false)
 
+/** For what is only handed back, such as the version that a change builds on. */
+export const textOrNumber: Reader<string | number> = either<string, number>(text, number)
+
 /** Leaves out the items that cannot be read. */
 export const listOf =
   <T>(read: Reader<T>): Reader<readonly T[]> =>

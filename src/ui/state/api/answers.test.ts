@@ -38,6 +38,35 @@ const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise
     async ({ conversations }) => (await conversations.threads(conversation)).threads,
     [{ id: 't' }],
   ],
+  [
+    'the news of local threads',
+    { threads: [], local_activities: { l: { archived: true, can_archive: 'odd', full_title: 'All of it', id: 5 } } },
+    async ({ conversations }) => (await conversations.threads(conversation)).local_activities,
+    { l: { archived: true, full_title: 'All of it' } },
+  ],
+  [
+    'secrets',
+    { version: 'v7', variables: [{ name: 'TOKEN' }] },
+    ({ sidebar }) => sidebar.environment(agent),
+    { version: 'v7', variables: [{ name: 'TOKEN', setup_only: false }] },
+  ],
+  [
+    'a waiting message with a card',
+    {
+      messages: [],
+      pending_inputs: [
+        {
+          id: 'm',
+          role: 'user',
+          text: 'See',
+          schema_version: 1,
+          parts: [{ id: 'p', type: 'card', schema_version: 1, summary: 'Trips', spec: {} }],
+        },
+      ],
+    },
+    async ({ conversations }) => (await conversations.read(conversation)).pending_inputs?.map(({ text }) => text),
+    ['See'],
+  ],
   ['an account', { id: 'user_1', name: { odd: 1 } }, (api) => api.me(), { id: 'user_1', organizations: [] }],
 ]
 test.each(answers)('of %s, only what can be read comes through', async (_, answer, call, expected) => {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { BridgedRequest, BridgedResponse } from '#bridge/records.ts'
 import { TavApiError } from '#shared/api-error.ts'
 import { inlineImageAccept } from '#shared/inline-media.ts'
-import { anything, object } from '#shared/readers.ts'
+import { anything, number, object, recordOf } from '#shared/readers.ts'
 import { createBridgeSend, type RequestBridge } from './bridge-transport.ts'
 import { createApiRequest } from './request.ts'
 
@@ -81,6 +81,16 @@ test('a call that gives nothing asks only for the status', async () => {
   await expect(bridgeAnswering(answer(500)).request.done('DELETE /agents/{agentId}', agent)).rejects.toThrow(
     TavApiError,
   )
+})
+
+test('a change that is answered without a word has succeeded, and gives what is there now', async () => {
+  const changed = recordOf<{ version: number }>({ version: number }, {})
+  const request = createApiRequest(
+    createBridgeSend({
+      request: async ({ method }) => (method === 'GET' ? answer(200, '{"version":2}') : answer(204)),
+    }),
+  )
+  expect(await request('PATCH /agents/{agentId}', agent, changed, { body: {} })).toEqual({ version: 2 })
 })
 
 test('an aborted call is cancelled in the core and never gives the late answer', async () => {

@@ -5,17 +5,21 @@ import type { SendRequest } from '#shared/service-call.ts'
 
 export type RequestBridge = Pick<DesktopBridge, 'request'> & Partial<Pick<DesktopBridge, 'cancelRequest'>>
 
-const isForwarded: Readonly<Record<string, (value: string) => boolean>> = {
+const isForwarded = {
   'Idempotency-Key': (value) => value !== '',
   'X-Quillmar-Input-Delivery': (value) => value === 'durable',
   'X-Quillmar-Requester-Id': (value) => value !== '',
   Accept: (value) => value === inlineImageAccept || value === videoAccept,
-}
+} satisfies Readonly<Record<string, (value: string) => boolean>>
+
+/** The only headers that a call can have. */
+export type RequestHeaders = { readonly [Name in keyof typeof isForwarded]?: string | undefined }
 
 function forwardedHeaders(headers: Headers): Record<string, string> | undefined {
-  const kept = Object.keys(isForwarded)
-    .map((name) => [name, headers.get(name)] as const)
-    .filter((entry): entry is [string, string] => entry[1] !== null && isForwarded[entry[0]]!(entry[1]))
+  const kept = Object.entries(isForwarded).flatMap(([name, isKept]) => {
+    const value = headers.get(name)
+    return value !== null && isKept(value) ? [[name, value] as const] : []
+  })
   return kept.length > 0 ? Object.fromEntries(kept) : undefined
 }
 

@@ -15,9 +15,9 @@ const isCard = (part: unknown): boolean => isObject(part) && part.type === 'card
 
 /** Loads the check if the conversation, as it was received, has a card. */
 export async function loadCardCheckFor(conversation: unknown): Promise<void> {
-  const messages = isObject(conversation) ? conversation.messages : null
-  if (!validate && Array.isArray(messages) && messages.some((message) => message?.parts?.some?.(isCard)))
-    await loadCardCheck()
+  const { messages, pending_inputs: held } = isObject(conversation) ? conversation : {}
+  const hasCard = [messages, held].flat().some((message) => isObject(message) && [message.parts].flat().some(isCard))
+  if (!validate && hasCard) await loadCardCheck()
 }
 
 export const checkCard: ReadCardSpec = (kind, spec) => {

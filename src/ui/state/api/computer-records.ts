@@ -1,8 +1,8 @@
-import { filledText, flag, number, orEmpty, orFalse, orNull, recordOf, text } from '#shared/readers.ts'
+import { filledText, flag, number, orEmpty, orFalse, orNull, recordOf, text, textOrNumber } from '#shared/readers.ts'
 
 /** The size and kind of an agent's computer. */
 export interface RuntimeSettings {
-  readonly version: number
+  readonly version: string | number
   readonly profile: string | null
   readonly memory_mb: number | null
   readonly state?: string
@@ -14,7 +14,7 @@ export interface RuntimeSettings {
 
 export const runtimeSettings = recordOf<RuntimeSettings>(
   {
-    version: number,
+    version: textOrNumber,
     profile: orNull(text),
     memory_mb: orNull(number),
     available_profiles: orEmpty(text),
@@ -26,13 +26,13 @@ export const runtimeSettings = recordOf<RuntimeSettings>(
 
 /** The names of the variables on an agent's computer. Their values never leave the service. */
 export interface EnvironmentSettings {
-  readonly version: number
+  readonly version: string | number
   readonly variables: readonly { readonly name: string; readonly setup_only: boolean }[]
 }
 
 export const environmentSettings = recordOf<EnvironmentSettings>(
   {
-    version: number,
+    version: textOrNumber,
     variables: orEmpty(
       recordOf<EnvironmentSettings['variables'][number]>({ name: filledText, setup_only: orFalse }, {}),
     ),
@@ -53,7 +53,7 @@ export interface MachineProfile {
   readonly selection: {
     /** Null: a machine of the service. */
     readonly integration_id: string | null
-    readonly generation: number
+    readonly generation: string | number
     readonly remote_id?: string
     readonly workspace_key?: string
     readonly status?: string
@@ -71,7 +71,7 @@ export const machineProfile = recordOf<MachineProfile>(
     can_manage: orFalse,
     selection: orNull(
       recordOf<NonNullable<MachineProfile['selection']>>(
-        { integration_id: orNull(text), generation: number },
+        { integration_id: orNull(text), generation: textOrNumber },
         { remote_id: text, workspace_key: text, status: text },
       ),
     ),

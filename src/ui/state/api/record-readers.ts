@@ -1,7 +1,6 @@
 import { isHttpsUrl, isObject, isWebUrl } from '#shared/checks.ts'
 import {
   anything,
-  either,
   filledText,
   flag,
   listOf,
@@ -18,6 +17,7 @@ import {
   readWhen,
   recordOf,
   text,
+  textOrNumber,
 } from '#shared/readers.ts'
 import type {
   AgentDetail,
@@ -173,7 +173,7 @@ export const teamAppsPage = recordOf<TeamAppsPage>({ items: listOf(teamApp) }, {
 export const skillsValue = recordOf<SkillsValue>(
   {
     can_manage: orFalse,
-    version: text,
+    version: textOrNumber,
     skills: listOf(
       recordOf<Skill>({ name: filledText }, { description: text, available: flag, enabled: flag, can_configure: flag }),
     ),
@@ -184,7 +184,7 @@ export const skillsValue = recordOf<SkillsValue>(
 export const repositoriesValue = recordOf<RepositoriesValue>(
   {
     can_manage: orFalse,
-    version: either<string, number>(text, number),
+    version: textOrNumber,
     work_repositories: listOf(
       recordOf<RepositoriesValue['work_repositories'][number]>({ repository_id: filledText }, {}),
     ),
@@ -284,7 +284,7 @@ const signInStep = recordOf<SignInStep>(
   },
 )
 export const subscriptionState = recordOf<SubscriptionState>(
-  { available: orFalse, version: either(number, text) },
+  { available: orFalse, version: textOrNumber },
   {
     reason: text,
     can_make_private: flag,

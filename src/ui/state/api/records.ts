@@ -131,7 +131,7 @@ export interface Skill {
 
 export interface SkillsValue {
   readonly can_manage: boolean
-  readonly version: string
+  readonly version: string | number
   readonly skills: readonly Skill[]
 }
 

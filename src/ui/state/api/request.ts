@@ -7,6 +7,7 @@ import {
   type ServiceMethod,
   unreadableAnswer,
 } from '#shared/service-call.ts'
+import type { RequestHeaders } from './bridge-transport.ts'
 
 export interface Call {
   readonly signal?: AbortSignal | undefined
@@ -36,7 +37,7 @@ type CallOf<Path extends string> = Call & {
   readonly [Name in NamesIn<Path>]: string | number
 } & (Path extends `/api/${string}` ? unknown : Pick<OrganizationCall, 'organizationId'>)
 
-type Content = Pick<ServiceCall, 'query' | 'headers' | 'body'>
+type Content = Pick<ServiceCall, 'query' | 'body'> & { readonly headers?: RequestHeaders }
 
 type Ask<Answer> = <Path extends string>(
   route: `${ServiceMethod} ${Path}`,
@@ -68,7 +69,12 @@ export function createApiRequest(send: SendRequest): ApiRequest {
   }
 
   async function request<T>(route: string, call: Call, read: Reader<T>, content?: Content): Promise<T> {
-    const answer = read(unwrapApiResult(await ask(route, call, content)))
+    const data = unwrapApiResult(await ask(route, call, content))
+    let answer = read(data)
+    // Changed, but without a word: the same address says how things are now.
+    if (answer === undefined && data === undefined && /^(?:PUT|PATCH) /.test(route)) {
+      answer = read(unwrapApiResult(await ask(route.replace(/^\w+/, 'GET'), call, undefined)))
+    }
     if (answer === undefined) throw unreadableAnswer()
     return answer
   }

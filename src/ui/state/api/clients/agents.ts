@@ -1,5 +1,5 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { recordOf } from '#shared/readers.ts'
+import { object, or, recordOf } from '#shared/readers.ts'
 import { agentDetail } from '../record-readers.ts'
 import type { AgentDetail } from '../records.ts'
 import { type AgentCall, type ApiRequest, idempotent, type OrganizationCall } from '../request.ts'
@@ -19,6 +19,8 @@ export interface SharingCall extends AgentCall {
   readonly teamRole?: string
 }
 
+/** Whoever changes an agent reads it anew. */
+const change = or(object, {})
 const agentAnswer = recordOf<{ readonly agent: AgentDetail }>({ agent: agentDetail }, {})
 
 export function createAgentsApi(request: ApiRequest) {
@@ -28,19 +30,17 @@ export function createAgentsApi(request: ApiRequest) {
       return (await request('POST /agents', call, agentAnswer, { query, headers: idempotent(key), body })).agent
     },
 
-    async rename({
+    rename: ({
       name,
       expectedVersion,
       ...call
-    }: AgentCall & { readonly name: string; readonly expectedVersion: number }) {
-      const body = { name, expected_version: expectedVersion }
-      return (await request('PATCH /agents/{agentId}/rename', call, agentAnswer, { body })).agent
-    },
+    }: AgentCall & { readonly name: string; readonly expectedVersion: number }) =>
+      request('PATCH /agents/{agentId}/rename', call, change, { body: { name, expected_version: expectedVersion } }),
 
     delete: ({ expectedVersion, ...call }: AgentCall & { readonly expectedVersion: number }) =>
       request.done('DELETE /agents/{agentId}', call, { body: { expected_version: expectedVersion } }),
 
-    async share({ expectedVersion, visibility, revokeAccess, keepConnections, teamRole, ...call }: SharingCall) {
+    share({ expectedVersion, visibility, revokeAccess, keepConnections, teamRole, ...call }: SharingCall) {
       const body = {
         expected_version: expectedVersion,
         visibility,
@@ -48,15 +48,13 @@ export function createAgentsApi(request: ApiRequest) {
         ...(keepConnections && keepConnections.length > 0 && { keep_connections: keepConnections }),
         ...(teamRole && { team_role: teamRole }),
       }
-      return (await request('PATCH /agents/{agentId}/sharing', call, agentAnswer, { body })).agent
+      return request('PATCH /agents/{agentId}/sharing', call, change, { body })
     },
 
     shareReview: (call: AgentCall) => request('GET /agents/{agentId}/sharing/review', call, sharingReview),
 
-    async addManager({ userId, ...call }: AgentCall & { readonly userId: string }) {
-      const body = { user_id: userId }
-      return (await request('POST /agents/{agentId}/managers', call, agentAnswer, { body })).agent
-    },
+    addManager: ({ userId, ...call }: AgentCall & { readonly userId: string }) =>
+      request('POST /agents/{agentId}/managers', call, change, { body: { user_id: userId } }),
 
     removeManager: (call: AgentCall & { readonly userId: string }) =>
       request.done('DELETE /agents/{agentId}/managers/{userId}', call),

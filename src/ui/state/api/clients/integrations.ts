@@ -1,6 +1,6 @@
 import { isApiStatus } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
-import { anything, object } from '#shared/readers.ts'
+import { anything, object, or } from '#shared/readers.ts'
 import { mergeById } from '../merge-by-id.ts'
 import { appConnectionsPage } from '../record-readers.ts'
 import type { AppConnectionsPage } from '../records.ts'
@@ -8,6 +8,9 @@ import { type AgentCall, type ApiRequest, idempotent } from '../request.ts'
 
 type QueryCall = AgentCall & { readonly query?: Readonly<Record<string, string | boolean | null | undefined>> }
 type PostCall = AgentCall & { readonly body: JsonObject }
+
+/** Not every change has something to tell. */
+const slackChange = or(object, {})
 
 /** One agent's apps and channels. */
 export function createIntegrationsApi(request: ApiRequest) {
@@ -30,11 +33,12 @@ export function createIntegrationsApi(request: ApiRequest) {
       request(`GET ${base}/slack/channels`, call, object, { query }),
 
     updateSlack: ({ key, body, ...call }: PostCall & { readonly key: string }) =>
-      request(`POST ${base}/slack`, call, object, { headers: idempotent(key), body }),
+      request(`POST ${base}/slack`, call, slackChange, { headers: idempotent(key), body }),
 
-    updateSlackApp: ({ body, ...call }: PostCall) => request(`POST ${base}/slack/app`, call, object, { body }),
+    updateSlackApp: ({ body, ...call }: PostCall) => request(`POST ${base}/slack/app`, call, slackChange, { body }),
 
-    updateSlackAsYou: ({ body, ...call }: PostCall) => request(`POST ${base}/slack/as_you`, call, object, { body }),
+    updateSlackAsYou: ({ body, ...call }: PostCall) =>
+      request(`POST ${base}/slack/as_you`, call, slackChange, { body }),
 
     emailInbox: (call: AgentCall) => request(`GET ${base}/email`, call, object),
 

@@ -13,7 +13,7 @@ export function createSandboxesApi(request: ApiRequest) {
       body,
       ...call
     }: AgentCall & {
-      readonly body: { readonly integration_id: string | null; readonly expected_generation: number }
+      readonly body: { readonly integration_id: string | null; readonly expected_generation: string | number }
     }) => request('PUT /agents/{agentId}/orlet/sandbox', call, machineProfile, { body }),
   }
 }

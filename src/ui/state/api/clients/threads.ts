@@ -64,7 +64,9 @@ export interface LocalThread {
   readonly [member: string]: unknown
 }
 
-export type LocalActivity = Partial<Pick<LocalThread, 'status' | 'title' | 'section' | 'last_activity_at'>>
+export type LocalActivity = Partial<
+  Pick<LocalThread, 'status' | 'title' | 'full_title' | 'section' | 'last_activity_at' | 'archived' | 'can_archive'>
+>
 
 export interface AgentThreadsPage {
   readonly threads: readonly AgentThread[]
@@ -128,16 +130,26 @@ const localThread: Reader<LocalThread> = (value) => {
   return thread && { ...thread, full_title: thread.full_title || thread.title }
 }
 
-const localActivity = recordOf<LocalActivity>({}, { status: text, title: text, section: text, last_activity_at: text })
+const activityMembers = {
+  status: text,
+  title: text,
+  full_title: text,
+  section: text,
+  last_activity_at: text,
+  archived: flag,
+  can_archive: flag,
+}
+const localActivity = recordOf<LocalActivity>({}, activityMembers)
 
 const localActivities: Reader<AgentThreadsPage['local_activities']> = (value) => {
   const activities: Record<string, LocalActivity> = {}
   for (const [id, each] of Object.entries(object(value) ?? {})) {
     const activity = localActivity(each)
-    if (!activity) continue
-    const { status, title, section, last_activity_at } = activity
-    const known = Object.entries({ status, title, section, last_activity_at }).filter(([, part]) => part !== undefined)
-    activities[id] = Object.fromEntries(known)
+    if (activity) {
+      activities[id] = Object.fromEntries(
+        Object.entries(activity).filter(([name]) => Object.hasOwn(activityMembers, name)),
+      )
+    }
   }
   return activities
 }
