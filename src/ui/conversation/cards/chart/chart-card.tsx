@@ -14,7 +14,7 @@ import { HorizontalBarsChart } from './draw/horizontal-bars.tsx'
 import { NumberTrend } from './draw/number-trend.tsx'
 import { SeriesChart } from './draw/series-chart.tsx'
 import { ShareChart } from './draw/share-chart.tsx'
-import { type ChartHeadlineText, chooseHeadline } from './headline.ts'
+import { type ChartHeadlineText, chooseHeadline, latestFigures } from './headline.ts'
 import { chooseChartForm } from './model/choose-form.ts'
 import { axisOf } from './model/series-data.ts'
 import { createKeyLabels } from './scale/axis-keys.ts'
@@ -121,6 +121,10 @@ function Drawing({
       return <HeatChart model={model} timeZone={timeZone} />
     case 'number':
       return <NumberTrend model={model} timeZone={timeZone} />
+    case 'numbers':
+      return latestFigures(model, createKeyLabels(model.keys, model.axis, timeZone).long).map((figure, index) => (
+        <ChartHeadline key={index} headline={figure} />
+      ))
     default:
       return null
   }

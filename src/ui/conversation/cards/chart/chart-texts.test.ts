@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ChartSpec } from '#shared/records/cards/chart.ts'
 import { placeThresholdLabel } from './draw/thresholds.tsx'
-import { chooseHeadline } from './headline.ts'
+import { chooseHeadline, latestFigures } from './headline.ts'
 import { chooseChartForm } from './model/choose-form.ts'
 import { createKeyLabels } from './scale/axis-keys.ts'
 import { formatChartValue } from './scale/chart-value.ts'
@@ -39,6 +39,22 @@ it('leads with the latest complete value', () => {
   })
 })
 
+it('names each number when there are several, or none that leads', () => {
+  const { long } = createKeyLabels(['2026-06-08', '2026-06-09', '2026-06-10'], spec.x!)
+  const [bookings, lastJune] = spec.series!
+  const numbersOf = (series: ChartSpec['series']) => {
+    const asked: ChartSpec = { ...spec, mark: 'number', series }
+    const several = chooseChartForm(asked, 600)
+    expect(chooseHeadline(asked, several, long)).toBeNull()
+    return 'keys' in several && latestFigures(several, long).map(({ value, period, note }) => [value, period, note])
+  }
+  expect(numbersOf([bookings!, { ...bookings!, name: 'Visits' }])).toEqual([
+    ['412', 'Bookings', 'Jun 9.'],
+    ['412', 'Visits', 'Jun 9.'],
+  ])
+  expect(numbersOf([lastJune!])).toEqual([['541', 'Last June', 'Jun 9.']])
+})
+
 it('has all values in the table', () => {
   const table = createChartTable(spec, model, 'UTC')!
   expect(table.columns).toEqual(['Day', 'Bookings', 'Last June', 'Note'])
@@ -54,8 +70,12 @@ it.each([
   [1_234_567, 'count', 'full', '1,234,567'],
   [12.345, 'percent', 'readout', '12.3%'],
   [-1536, 'bytes', 'axis', '−1.5 KB'],
+  [12.5, 'currency', 'readout', '$12.50'],
+  [0.5, 'currency', 'axis', '$0.50'],
+  [1_250_000, 'currency', 'axis', '$1.3M'],
 ] as const)('writes %d as %s at the %s', (value, kind, mode, text) => {
-  expect(formatChartValue(value, { kind }, { mode, decimals: mode === 'readout' ? 1 : 0 })).toBe(text)
+  const unit = kind === 'currency' ? { kind, code: 'USD' } : { kind }
+  expect(formatChartValue(value, unit, { mode, decimals: mode === 'readout' ? 1 : 0 })).toBe(text)
 })
 
 it('puts the label of a goal where no value is', () => {

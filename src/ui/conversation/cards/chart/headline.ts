@@ -40,6 +40,18 @@ function createDelta(
   return { dir, tone, text: texts[kind]() }
 }
 
+/** The latest figure of each series, by its name. */
+export function latestFigures({ series, keys }: KeyedData, writeKey: WriteKey): readonly ChartHeadlineText[] {
+  return series
+    .filter(({ last }) => last >= 0)
+    .map((line) => ({
+      value: writeValue(line.values[line.last], line),
+      delta: null,
+      period: line.name,
+      note: `${writeKey(keys[line.last]!)}.`,
+    }))
+}
+
 /** The one figure that a chart leads with, if it has one. */
 export function chooseHeadline(spec: ChartSpec, model: ChartModel, writeKey: WriteKey): ChartHeadlineText | null {
   const { headline, y } = spec
@@ -53,7 +65,7 @@ export function chooseHeadline(spec: ChartSpec, model: ChartModel, writeKey: Wri
       note,
     }
   }
-  if (!('series' in model)) return null
+  if (!('series' in model) || model.form === 'numbers') return null
   const { series } = model
   if (model.form === 'share') return totalOfParts(series[0]!)
   if (model.form === 'series' && model.density) {

@@ -55,7 +55,8 @@ export interface MatrixModel extends ModelText {
 }
 
 export interface KeyedModel extends ModelText, KeyedData {
-  form: 'number' | 'share' | 'hbar'
+  /** `number` leads with the one series that counts, `numbers` with the latest value of each. */
+  form: 'number' | 'numbers' | 'share' | 'hbar'
 }
 
 export interface SeriesModel extends ModelText, KeyedData {

@@ -20,6 +20,10 @@ export function chooseChartForm(spec: ChartSpec, width: number): ChartModel {
 
   const data = collectSeries(spec, series)
   if (mark === 'number' || valueCount === 1) {
+    const [line, ...others] = data.series.filter(({ role }) => role === 'primary')
+    if (!line || line.last < 0 || others.length > 0) {
+      return { form: 'numbers', ...data, notes: [], why: `${wish}; each series is its latest value` }
+    }
     const why =
       valueCount === 1
         ? 'one value is a number and a sentence, not a chart'

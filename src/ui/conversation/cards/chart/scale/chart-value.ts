@@ -41,7 +41,8 @@ function formatAbsolute(value: number, unit: NumberFormat, mode: ValueMode, deci
   const number = isCompact ? formatCompact(value, isAxis ? decimals : 0) : formatDecimals(value, fixed)
   switch (unit.kind) {
     case 'currency':
-      return `${currencySymbol(unit.code)}${number}`
+      // No money is written as "$12.5".
+      return `${currencySymbol(unit.code)}${number.replace(/\.\d$/, '$&0')}`
     case 'percent':
       return `${number}%`
     case 'custom':
