@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { formatShortAge, formatTimeFromNow } from './ages.ts'
+import {
+  formatClock,
+  formatClockOrDay,
+  formatDay,
+  formatShortAge,
+  formatTimeFromNow,
+  relativeTimeText,
+} from './times.ts'
 import { homeShortPath } from './home-path.ts'
 
 const now = Date.parse('2026-06-14T12:00:00Z')
@@ -25,6 +32,16 @@ test('a time from now is told in words', () => {
   expect(formatTimeFromNow(minutesAgo(5), now)).toBe('5 minutes ago')
   expect(formatTimeFromNow(minutesAgo(-120), now)).toBe('in 2 hours')
   expect(formatTimeFromNow(minutesAgo(24 * 60), now)).toBe('yesterday')
+})
+
+test('a time of another day is told by its date', () => {
+  expect(relativeTimeText(minutesAgo(0.5), now)?.text).toBe('now')
+  expect(relativeTimeText(minutesAgo(5), now)).toMatchObject({ kind: 'relative', text: '5 minutes ago' })
+  expect(relativeTimeText(minutesAgo(25 * 60), now)?.kind).toBe('absolute')
+  expect(relativeTimeText('soon', now)).toBeNull()
+  expect(formatClockOrDay(now, now)).toBe(formatClock(now))
+  expect(formatClockOrDay(minutesAgo(25 * 60), now)).toBe(formatDay(minutesAgo(25 * 60)))
+  expect(formatClockOrDay('soon', now)).toBe('')
 })
 
 test.each([

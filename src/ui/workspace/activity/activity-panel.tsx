@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { formatShortAge } from '#ui/base/common/ages.ts'
+import { formatShortAge } from '#ui/base/common/times.ts'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'

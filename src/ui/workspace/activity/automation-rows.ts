@@ -1,4 +1,4 @@
-import { formatShortAge } from '#ui/base/common/ages.ts'
+import { formatShortAge } from '#ui/base/common/times.ts'
 import type { AutomationRun, Workflow } from './activity-records.ts'
 
 export interface AutomationRow {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { lazily } from '#shared/lazily.ts'
+import { formatClockOrDay } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -40,15 +40,6 @@ export function suggestedPages(recents: readonly BrowserRecent[]): BrowserRecent
   const hosts = new Map<string, BrowserRecent>()
   for (const page of recents) if (!hosts.has(hostOf(page.url))) hosts.set(hostOf(page.url), page)
   return [...hosts.values()].slice(0, maxSuggestions)
-}
-
-const hour = lazily(() => new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }))
-const day = lazily(() => new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' }))
-
-export function visitTime(visitedAt: number, now = Date.now()): string {
-  const visit = new Date(visitedAt)
-  const isToday = visit.toDateString() === new Date(now).toDateString()
-  return (isToday ? hour() : day()).format(visit)
 }
 
 export interface BrowserHomeProps {
@@ -158,7 +149,7 @@ export function BrowserHome({ location, recents, canOpenTerminal, onNavigate, on
                   dateTime={new Date(visitedAt).toISOString()}
                   className="ms-auto shrink-0 text-ui-sm text-fg-subtle"
                 >
-                  {visitTime(visitedAt)}
+                  {formatClockOrDay(visitedAt)}
                 </time>
               </button>
             </li>

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { formatDateAndClock } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutlineInside } from '#ui/base/kit/core/states.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
@@ -65,13 +66,6 @@ const deliveries: Readonly<Record<string, string>> = {
 }
 const failedDeliveries = new Set(['bounced', 'complained', 'rejected'])
 
-const timeFormat = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-
-function timeText(time: string): string {
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? '' : timeFormat.format(date)
-}
-
 function InboxMessageRow({ message }: { message: InboxMessage }) {
   const { api, call } = usePanelAgent()
   const [isOpen, setIsOpen] = useState(false)
@@ -115,7 +109,7 @@ function InboxMessageRow({ message }: { message: InboxMessage }) {
           {preview ? `${who} — ${preview}` : who}
         </Text>
         <Text size="sm" tone="subtle">
-          <time dateTime={message.received_at}>{timeText(message.received_at)}</time>
+          <time dateTime={message.received_at}>{formatDateAndClock(message.received_at)}</time>
         </Text>
       </Trigger>
       <CollapsiblePanel>

@@ -1,4 +1,5 @@
 import { isInlineImageType } from '#shared/inline-media.ts'
+import { formatClock, formatDay } from '#ui/base/common/times.ts'
 import type { LibraryFile } from '#ui/state/api/records.ts'
 
 export type PreviewKind = 'image' | 'audio' | 'video'
@@ -32,10 +33,8 @@ function fileKind({ filename, content_type }: LibraryFile): string {
 
 /** Kind, size and time, for the second line. */
 export function fileDetail(file: LibraryFile): string {
-  const created = new Date(file.created_at)
-  const options: Intl.DateTimeFormatOptions =
-    dayGroup(file.created_at) === 'Today' ? { hour: 'numeric', minute: '2-digit' } : { month: 'short', day: 'numeric' }
-  return [fileKind(file), formatFileSize(file.byte_size), created.toLocaleString(undefined, options)].join(' · ')
+  const format = dayGroup(file.created_at) === 'Today' ? formatClock : formatDay
+  return [fileKind(file), formatFileSize(file.byte_size), format(file.created_at)].filter(Boolean).join(' · ')
 }
 
 const maxEntries = 4

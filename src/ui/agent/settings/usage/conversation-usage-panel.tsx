@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import { lazily } from '#shared/lazily.ts'
+import { clockParts, formatClock, timeFormat } from '#ui/base/common/times.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -16,8 +17,7 @@ type Session = NonNullable<ConversationUsage['session']>
 const compact = lazily(() => new Intl.NumberFormat(undefined, { notation: 'compact', maximumFractionDigits: 1 }))
 const formatCount = (count: number | null) => (count === null ? '—' : compact().format(count))
 
-const clock = { hour: 'numeric', minute: '2-digit' } as const
-const formatWeekdayTime = (time: string) => new Date(time).toLocaleString(undefined, { weekday: 'short', ...clock })
+const formatWeekdayTime = timeFormat({ weekday: 'short', ...clockParts })
 
 export interface ConversationUsagePanelProps {
   data: ConversationUsage | null
@@ -79,7 +79,7 @@ function limitsNote({ status, windows, updated_at }: Subscription): string {
   if (status !== 'available')
     return 'Provider limits are unavailable. Refresh to try again, or check your provider’s usage page. Some sign-ins do not include permission to read limits.'
   if (windows.length === 0) return 'This provider did not report any quota windows.'
-  const updated = updated_at ? ` Updated ${new Date(updated_at).toLocaleTimeString(undefined, clock)}.` : ''
+  const updated = updated_at ? ` Updated ${formatClock(updated_at)}.` : ''
   return `Account limits include usage outside this agent.${updated}`
 }
 

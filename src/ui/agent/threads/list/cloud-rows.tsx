@@ -1,5 +1,5 @@
 import { createContext, memo, type ReactNode, use, useEffect, useRef, useState } from 'react'
-import { formatShortAge } from '#ui/base/common/ages.ts'
+import { formatShortAge } from '#ui/base/common/times.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { Laptop, MessagesSquare, Network } from '#ui/base/kit/icons/registry.ts'

@@ -1,4 +1,4 @@
-import { formatShortAge } from '#ui/base/common/ages.ts'
+import { formatShortAge } from '#ui/base/common/times.ts'
 import { codingToolName } from '#ui/base/common/coding-tools.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'

@@ -1,17 +1,9 @@
-import { lazily } from '#shared/lazily.ts'
-import { formatTimeFromNow } from '#ui/base/common/ages.ts'
+import { clockParts, dayParts, formatClock, formatDay, formatTimeFromNow, timeFormat } from '#ui/base/common/times.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { executionLabel } from '../places/execution-words.ts'
 
-const formats = lazily(() => {
-  const format = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options)
-  return {
-    time: format({ hour: 'numeric', minute: '2-digit' }),
-    weekday: format({ weekday: 'short' }),
-    date: format({ month: 'short', day: 'numeric' }),
-    full: format({ weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }),
-  }
-})
+const formatWeekday = timeFormat({ weekday: 'short' })
+const formatWake = timeFormat({ weekday: 'short', ...dayParts, ...clockParts })
 
 const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
 
@@ -20,16 +12,12 @@ export function wakeLabel(until: string | null | undefined, now: number): string
   const time = until ? Date.parse(until) : NaN
   if (Number.isNaN(time)) return null
   const days = Math.round((midnight(time) - midnight(now)) / 86_400_000)
-  const { time: clock, weekday, date } = formats()
-  if (days <= 0) return clock.format(time)
+  if (days <= 0) return formatClock(time)
   if (days === 1) return 'Tomorrow'
-  return (days < 7 ? weekday : date).format(time)
+  return (days < 7 ? formatWeekday : formatDay)(time)
 }
 
-export function wakeTime(until: string | null | undefined): string | null {
-  const time = until ? Date.parse(until) : NaN
-  return Number.isNaN(time) ? null : formats().full.format(time)
-}
+export const wakeTime = (until: string | null | undefined): string | null => formatWake(until) || null
 
 /** A conversation without a name of its own is called that. */
 export const parentTitleOf = ({ parent_conversation_title: title }: AgentThread): string | null =>

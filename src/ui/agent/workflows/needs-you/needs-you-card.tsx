@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useRef, useState } from 'react'
-import { formatShortAge } from '#ui/base/common/ages.ts'
+import { formatShortAge } from '#ui/base/common/times.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { ArrowUp, Check, CircleHelp, X } from '#ui/base/kit/icons/registry.ts'

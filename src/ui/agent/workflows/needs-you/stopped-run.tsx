@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { formatShortAge } from '#ui/base/common/ages.ts'
+import { formatShortAge } from '#ui/base/common/times.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { CircleAlert } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'

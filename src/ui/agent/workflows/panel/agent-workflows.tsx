@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import { formatTimeFromNow } from '#ui/base/common/ages.ts'
+import { formatTimeFromNow } from '#ui/base/common/times.ts'
 import { PanelBackHeader } from '#ui/base/common/back-header.tsx'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { PanelRow } from '#ui/base/common/panel-row.tsx'

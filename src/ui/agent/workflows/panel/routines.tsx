@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { errorText, isAccessLost } from '#shared/api-error.ts'
+import { formatClock, formatDayAndClock, isSameDay } from '#ui/base/common/times.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -141,13 +142,7 @@ function useRoutineChanges({ data, setData, updateRoutine }: RoutinesPanelProps)
   return { pending, error, change }
 }
 
-const clock: Intl.DateTimeFormatOptions = { hour: 'numeric', minute: '2-digit' }
-
-function formatTime(time: string): string {
-  const date = new Date(time)
-  const isToday = date.toDateString() === new Date().toDateString()
-  return date.toLocaleString(undefined, isToday ? clock : { month: 'short', day: 'numeric', ...clock })
-}
+const formatTime = (time: string) => (isSameDay(time, Date.now()) ? formatClock : formatDayAndClock)(time)
 
 /** When the routine runs next, and how it went last. */
 export function routineStatus({ enabled, next_run_at, last_run_at, last_status }: Routine): string {

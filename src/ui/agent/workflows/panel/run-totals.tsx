@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { formatTimeFromNow } from '#ui/base/common/ages.ts'
+import { formatTimeFromNow } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkflowTotals } from '#ui/state/api/workflow-records.ts'

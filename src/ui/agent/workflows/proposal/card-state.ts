@@ -1,6 +1,6 @@
+import { relativeTimeText } from '#ui/base/common/times.ts'
 import type { WorkflowProposal } from '#ui/state/api/workflow-records.ts'
 import type { WorkflowProposalState } from '#ui/state/conversation/proposal-store.ts'
-import { relativeTimeText } from '../texts/times.ts'
 
 export interface ProposalNotice {
   readonly text: string

@@ -1,3 +1,4 @@
+import { relativeTimeText } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { HeadlessCollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
@@ -6,10 +7,9 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { ChevronDown, Workflow } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
-import { formatUsd } from '../texts/numbers.ts'
+import { formatUsd, runDuration } from '../texts/numbers.ts'
 import { eventOriginText, runOriginText } from '../texts/origins.ts'
 import { runStatusBadge, runTitle, wakeText } from '../texts/run-texts.ts'
-import { relativeTimeText, runDuration } from '../texts/times.ts'
 
 function originOf({ source, started_by }: WorkflowRun): string | null {
   if (source === 'event') return started_by ? `Started by ${eventOriginText(started_by)}` : 'Started by an event'

@@ -7,7 +7,7 @@ import { humanizeStepId } from '../model/names.ts'
 import { stepSummary } from '../model/step-texts.ts'
 import { modelLabel } from '../texts/model-label.ts'
 import { capitalized } from '../texts/origins.ts'
-import { runDuration } from '../texts/times.ts'
+import { runDuration } from '../texts/numbers.ts'
 import { longListItem } from './long-list-item.ts'
 import { CodeBlock, ErrorBlock, Fold, WrappedParagraph } from './text-blocks.tsx'
 

@@ -7,6 +7,12 @@ export function formatRunSeconds(seconds: number): string {
   return joined(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm')
 }
 
+/** How long something took. Null until it has ended. */
+export function runDuration(start: string | null | undefined, end: string | null | undefined): string | null {
+  const seconds = Math.floor((Date.parse(end ?? '') - Date.parse(start ?? '')) / 1000)
+  return Number.isNaN(seconds) ? null : formatRunSeconds(seconds)
+}
+
 const joined = (first: string, rest: number, unit: string) => (rest > 0 ? `${first} ${rest}${unit}` : first)
 
 /** What was spent: small amounts need three decimals to say anything. */

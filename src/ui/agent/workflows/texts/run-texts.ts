@@ -1,7 +1,7 @@
+import { relativeTimeText } from '#ui/base/common/times.ts'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import { workflowDisplayName } from '../model/names.ts'
 import { formatRunSeconds, formatUsd } from './numbers.ts'
-import { relativeTimeText } from './times.ts'
 
 export type StatusTone = 'info' | 'success' | 'warning' | 'neutral' | 'danger' | 'strong'
 

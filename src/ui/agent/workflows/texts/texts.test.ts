@@ -3,11 +3,10 @@ import { type WorkflowRun, workflowRun } from '#ui/state/api/workflow-records.ts
 import { conditionText } from '../model/conditions.ts'
 import { humanizeStepId, proposalTitle } from '../model/names.ts'
 import { modelLabel } from './model-label.ts'
-import { costText, formatLimitUsd, formatRunSeconds, formatUsd } from './numbers.ts'
+import { costText, formatLimitUsd, formatRunSeconds, formatUsd, runDuration } from './numbers.ts'
 import { eventKindLabel, runLimitTexts, runOriginText } from './origins.ts'
 import { runCostTexts, runNote, runStatusBadge, runTitle, wakeText } from './run-texts.ts'
 import { describeProposalStart, describeSchedule, timeZoneShortName } from './schedule-words.ts'
-import { relativeTimeText, runDuration } from './times.ts'
 
 /** One table: what a function makes of what it is given. */
 const cases: [text: string | null, expected: string | null][] = [
@@ -79,15 +78,6 @@ const cases: [text: string | null, expected: string | null][] = [
 test.each(cases)('%s', (text, expected) => expect(text).toBe(expected))
 
 const now = Date.parse('2026-01-05T10:00:00Z')
-
-test('a time is told from now within a day, else by its date', () => {
-  const textAt = (time: string) => relativeTimeText(time, now)
-  expect(textAt('2026-01-05T09:59:30Z')?.text).toBe('now')
-  expect(textAt('2026-01-05T09:55:00Z')?.text).toBe('5 minutes ago')
-  expect(textAt('2026-01-05T12:00:00Z')?.text).toBe('in 2 hours')
-  expect(textAt('2026-01-02T10:00:00Z')?.kind).toBe('absolute')
-  expect(textAt('soon')).toBeNull()
-})
 
 const run = (members: object): WorkflowRun => workflowRun({ id: 'run', status: 'running', ...members })!
 

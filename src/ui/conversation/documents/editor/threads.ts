@@ -1,3 +1,5 @@
+import { formatClockOrDay, formatDayAndYear } from '#ui/base/common/times.ts'
+
 export interface ThreadComment {
   readonly id: string
   readonly author: string
@@ -29,13 +31,6 @@ export function shortQuote(text: string): string {
 
 export function commentTime(createdAt: string, now = new Date()): string {
   const date = new Date(createdAt)
-  if (Number.isNaN(date.getTime())) return ''
-  if (date.toDateString() === now.toDateString())
-    return date.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
-  const isThisYear = date.getFullYear() === now.getFullYear()
-  return date.toLocaleDateString(undefined, {
-    day: 'numeric',
-    month: 'short',
-    ...(!isThisYear && { year: 'numeric' }),
-  })
+  if (date.getFullYear() !== now.getFullYear()) return formatDayAndYear(date)
+  return formatClockOrDay(createdAt, now)
 }

@@ -1,13 +1,10 @@
 import type { InteractionResponse } from '#shared/records/interaction-response.ts'
 import type { Interaction } from '#shared/records/interaction.ts'
-
-const format: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }
+import { formatDayAndClock } from '#ui/base/common/times.ts'
 
 /** Who answered and when. */
 export function bylineOf({ actor_name, accepted_at }: InteractionResponse): string {
-  const time = new Date(accepted_at)
-  const name = actor_name ?? 'Someone'
-  return Number.isNaN(time.getTime()) ? name : `${name}, ${time.toLocaleString(undefined, format)}`
+  return [actor_name ?? 'Someone', formatDayAndClock(accepted_at)].filter(Boolean).join(', ')
 }
 
 const deliveryNotes: Readonly<Record<Interaction['delivery']['status'], string | null>> = {

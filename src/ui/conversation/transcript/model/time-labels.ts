@@ -1,4 +1,4 @@
-import { lazily } from '#shared/lazily.ts'
+import { formatClock, formatDay, formatDayAndYear, isSameDay, timeFormat } from '#ui/base/common/times.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 
 const pauseWorthALabel = 30 * 60_000
@@ -35,26 +35,17 @@ export function messageTimes(messages: readonly Timed[]): (string | null)[] {
   })
 }
 
-const dateFormat = (options: Intl.DateTimeFormatOptions) => lazily(() => new Intl.DateTimeFormat(undefined, options))
-
-const clock = dateFormat({ hour: 'numeric', minute: '2-digit' })
-const day = dateFormat({ month: 'short', day: 'numeric' })
-const dayAndYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
-const whole = dateFormat({ dateStyle: 'full', timeStyle: 'medium' })
-
 function dayName(date: Date, now: Date): string {
-  if (date.toDateString() === now.toDateString()) return 'Today'
+  if (isSameDay(date, now)) return 'Today'
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
-  if (date.toDateString() === yesterday.toDateString()) return 'Yesterday'
-  return (date.getFullYear() === now.getFullYear() ? day : dayAndYear)().format(date)
+  if (isSameDay(date, yesterday)) return 'Yesterday'
+  return (date.getFullYear() === now.getFullYear() ? formatDay : formatDayAndYear)(date)
 }
 
 /** "Today 09:12", "Jun 3 14:05": in the reader's time zone and form. */
 export function formatMessageTime(time: string, now: number): string {
   const date = new Date(time)
-  return `${dayName(date, new Date(now))} ${clock().format(date)}`
+  return `${dayName(date, new Date(now))} ${formatClock(date)}`
 }
 
-export function formatWholeTime(time: string): string {
-  return whole().format(new Date(time))
-}
+export const formatWholeTime = timeFormat({ dateStyle: 'full', timeStyle: 'medium' })

@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { formatClock } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { bucketLabels } from '../attention.ts'
 import { MissionAvatar } from '../mission-avatar.tsx'
@@ -70,7 +71,7 @@ export const LaneRow = memo(function LaneRow({ lane, index, isCurrent, tabStop, 
           <button
             key={event.id}
             type="button"
-            aria-label={`${name}: ${event.label}, ${event.earlier ? 'more than a day ago' : clockTime(event.at)}`}
+            aria-label={`${name}: ${event.label}, ${event.earlier ? 'more than a day ago' : formatClock(event.at)}`}
             data-radar-key={radarKey(agentId, event)}
             data-event={eventIndex}
             {...place}
@@ -89,9 +90,6 @@ export const LaneRow = memo(function LaneRow({ lane, index, isCurrent, tabStop, 
     </div>
   )
 })
-
-const clockFormat = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-export const clockTime = (at: string) => clockFormat.format(new Date(at))
 
 const dots: Readonly<Record<RadarEvent['kind'], string>> = {
   user: 'size-1.5 border-[1.5px] border-line-control bg-bg',

@@ -1,8 +1,9 @@
 import { type FocusEvent, type PointerEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { formatClock } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { TooltipPopup, TooltipRoot } from '#ui/base/kit/tooltip.tsx'
 import { formatAttentionAge } from '../attention.ts'
-import { clockTime, eventColours } from './lane-row.tsx'
+import { eventColours } from './lane-row.tsx'
 import type { RadarLane } from './lanes.ts'
 
 const openAfterMs = 80
@@ -61,7 +62,7 @@ export function RadarTooltip({ target, lanes, generatedAt, onClose }: RadarToolt
           </span>
         )}
         <span className="font-normal text-fg-muted">
-          {event.earlier ? `${age ?? 'earlier'}, before this window` : `${clockTime(event.at)} · ${age}`}
+          {event.earlier ? `${age ?? 'earlier'}, before this window` : `${formatClock(event.at)} · ${age}`}
         </span>
       </TooltipPopup>
     </TooltipRoot>
