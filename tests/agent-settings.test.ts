@@ -67,6 +67,29 @@ test('two people who change the same instructions lose nothing', async () => {
   expect(agent.instructions).toBe('Match every refund to a bank line. Ask before you pay.')
 })
 
+test('who manages an agent makes it private; to others it offers no change', async () => {
+  const panel = sidePanel()
+  const remove = panel.getByRole('button', { name: 'Delete agent' })
+  const rename = panel.getByRole('button', { name: 'Rename', exact: true })
+  const back = panel.getByRole('button', { name: 'Back to Setup' })
+  await openSetup('Front Desk', 'Name and avatar')
+  await rename.waitFor()
+  await back.click()
+  await remove.waitFor()
+  await panel.getByRole('button', { name: 'Who can use it' }).click()
+  await panel.getByRole('switch', { name: 'Share with team' }).click()
+  await panel.getByText('Only you and people you grant access can use it.').waitFor()
+  const { agents } = house.service.state.organizations[0]!
+  expect(agents.find(({ name }) => name === 'Front Desk')?.visibility).toBe('private')
+
+  await openSetup('Papertrail', 'Name and avatar')
+  await panel.getByText('Only this agent’s managers can rename it.').waitFor()
+  expect(await rename.count()).toBe(0)
+  await back.click()
+  await panel.getByText('Papertrail').first().waitFor()
+  expect(await remove.count()).toBe(0)
+})
+
 test('from a personal plan to a model of the service, the next message carries the picked model', async () => {
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Moss' }).first().click()
   const picker = page.getByRole('button', { name: /Model and reasoning/ })
