@@ -133,3 +133,29 @@ test('a message to a coding agent is sent again under its own key', async () => 
   expect(bodies).toHaveLength(2)
   expect(bodies[1]).toBe(bodies[0])
 })
+
+test('what was decided just before leaving is carried out', async () => {
+  const { log, faults, state } = house.service
+  const juniper = state.organizations[0]!.agents.find(({ name }) => name === 'Juniper')!
+  const agents = page.getByRole('list', { name: 'Agents' }).getByRole('button')
+  faults.set({
+    requests: [
+      { on: 'POST /integrations', do: 'slow', ms: 1000 },
+      { on: 'POST /subscriptions', do: 'slow', ms: 1000 },
+    ],
+  })
+  await openSetup('Juniper', 'Integrations')
+  await sidePanel()
+    .getByRole('switch', { name: /use GitHub/ })
+    .click()
+  await agents.filter({ hasText: 'Moss' }).first().click()
+  await eventually(() => expect(juniper.connections.get('agent_connection_github')?.enabled).toBe(false))
+
+  log.clear()
+  await page.getByRole('button', { name: /Model and reasoning/ }).click()
+  const picker = page.getByRole('dialog', { name: 'Model' })
+  await picker.getByRole('button', { name: /^Claude/ }).click()
+  await picker.getByRole('button', { name: 'Opus 4.5' }).click()
+  await agents.filter({ hasText: 'Ledger' }).first().click()
+  await eventually(() => expect(log.find('POST /subscriptions')).toMatchObject([{ status: 200 }]))
+})

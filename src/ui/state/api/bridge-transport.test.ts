@@ -108,3 +108,12 @@ test('an aborted call is cancelled in the core and never gives the late answer',
   await expect(request('GET /agents/{agentId}', { ...agent, signal: abort.signal }, object)).rejects.toThrow('left')
   expect(bridge.request).toHaveBeenCalledTimes(1)
 })
+
+test('leaving cuts off neither a change nor its answer, but what only asks', async () => {
+  const bridge = { request: vi.fn(async () => answer(200, '{}')), cancelRequest: vi.fn(async () => undefined) }
+  const request = createApiRequest(createBridgeSend(bridge as unknown as RequestBridge))
+  const left = { ...agent, signal: AbortSignal.abort(new Error('left')) }
+  await expect(request('PATCH /agents/{agentId}', left, object)).resolves.toEqual({})
+  await expect(request('POST /agents/{agentId}', left, object, { canEnd: true })).rejects.toThrow('left')
+  expect(bridge.request).toHaveBeenCalledTimes(1)
+})

@@ -10,6 +10,7 @@ import {
 import type { RequestHeaders } from './bridge-transport.ts'
 
 export interface Call {
+  /** Ends a read. What the person has decided is carried out, also when they leave before it is answered. */
   readonly signal?: AbortSignal | undefined
 }
 
@@ -37,7 +38,11 @@ type CallOf<Path extends string> = Call & {
   readonly [Name in NamesIn<Path>]: string | number
 } & (Path extends `/api/${string}` ? unknown : Pick<OrganizationCall, 'organizationId'>)
 
-type Content = Pick<ServiceCall, 'query' | 'body'> & { readonly headers?: RequestHeaders }
+interface Content extends Pick<ServiceCall, 'query' | 'body'> {
+  readonly headers?: RequestHeaders
+  /** Decides nothing, although it is no GET: the signal ends it too. */
+  readonly canEnd?: boolean
+}
 
 type Ask<Answer> = <Path extends string>(
   route: `${ServiceMethod} ${Path}`,
@@ -62,9 +67,14 @@ export interface ApiRequest {
 }
 
 export function createApiRequest(send: SendRequest): ApiRequest {
-  const ask = <T>(route: string, call: Call, content: Content | undefined, answer: ServiceCall['answer'] = 'json') => {
+  const ask = <T>(
+    route: string,
+    call: Call,
+    { canEnd = false, ...content }: Content = {},
+    answer: ServiceCall['answer'] = 'json',
+  ) => {
     const [method, path] = route.split(' ') as [ServiceMethod, string]
-    const { signal } = call
+    const signal = method === 'GET' || canEnd ? call.signal : undefined
     return callService<T>(send, { method, path, params: call, ...content, answer, ...(signal && { signal }) })
   }
 

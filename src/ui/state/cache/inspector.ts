@@ -59,16 +59,6 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
 
   const routineChanges = createSerialQueue()
 
-  /** For operations that a view started and may have left. */
-  function availability(signal: AbortSignal) {
-    const isCurrent = context.guard(agentId)
-    const isAvailable = () => !signal.aborted && isCurrent()
-    const check = () => {
-      if (!isAvailable()) throw new Error('This agent view is no longer available.')
-    }
-    return { isAvailable, check }
-  }
-
   return {
     library: library.collection,
     routines: routines.collection,
@@ -94,7 +84,10 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
     },
 
     async readRepositories(search, signal) {
-      const { check } = availability(signal)
+      const isCurrent = context.guard(agentId)
+      const check = () => {
+        if (signal.aborted || !isCurrent()) throw new Error('This agent view is no longer available.')
+      }
       check()
       const value = await api.repositories
         .read({ organizationId, agentId, search: search ?? '', signal })
@@ -111,16 +104,16 @@ export function createInspector(context: CacheContext, agentId: string): Inspect
       return value
     },
 
-    async updateIntegration(connectionId, enabled, signal) {
+    async updateIntegration(connectionId, enabled) {
       const page = integrations.value()
       const connection = page?.connections.find(({ id }) => id === connectionId)
       if (!page?.can_manage || !connection || !(connection.enabled || connection.can_enable)) {
         throw new Error('This app connection cannot be changed.')
       }
-      const { isAvailable } = availability(signal)
+      const isCurrent = context.guard(agentId)
       const generation = connection.generation!
-      await api.integrations.setEnabled({ organizationId, agentId, connectionId, enabled, generation, signal })
-      if (!isAvailable()) return
+      await api.integrations.setEnabled({ organizationId, agentId, connectionId, enabled, generation })
+      if (!isCurrent()) return
       await integrations.refetch().catch((cause: unknown) => {
         throw new Error('App access was saved, but the list could not be updated.', { cause })
       })

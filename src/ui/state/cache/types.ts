@@ -46,6 +46,7 @@ import type {
   WorkspaceView,
   WorkspaceViewRow,
 } from './rows.ts'
+import type { DraftSenders } from './draft-senders.ts'
 
 /* What the collections offer */
 
@@ -149,7 +150,7 @@ export interface Inspector {
   /** Only the answer without a search is kept. */
   readRepositories(search: string | null | undefined, signal: AbortSignal): Promise<RepositoriesValue>
   updateRepositories(change: JsonObject): Promise<RepositoriesValue>
-  updateIntegration(connectionId: string, enabled: boolean, signal: AbortSignal): Promise<void>
+  updateIntegration(connectionId: string, enabled: boolean): Promise<void>
   updateSkill(name: string, enabled: boolean): Promise<void>
   /** Without a cursor all pages are read anew; with one, that page is added. */
   loadLibrary(cursor?: string | null): Promise<void>
@@ -273,6 +274,7 @@ export interface WorkspaceCache {
   /** With the files that are still uploading. */
   getDraft(id: string): DraftRecord | undefined
   subscribeDraftAttachments(listener: () => void): () => void
+  readonly draftSenders: DraftSenders
   retainFirstMessage(
     agentId: string,
     conversationId: string,

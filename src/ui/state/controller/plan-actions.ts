@@ -16,17 +16,17 @@ export function createPlanActions(state: ControllerState, refresh: () => Promise
   }
 
   async function run(
-    chooseAction: (organizationId: string, agentId: string, signal: AbortSignal) => Promise<SubscriptionAction>,
+    chooseAction: (organizationId: string, agentId: string) => Promise<SubscriptionAction>,
   ): Promise<void> {
     const { agentId } = state
     const { organizationId, planRejection } = state.getSnapshot()
     if (organizationId === null || agentId === null || state.planAction) return
-    // Closing the conversation aborts it.
+    // Closing the conversation aborts it: the change itself is carried out all the same.
     const action = new AbortController()
     const { signal } = action
     state.planAction = action
     try {
-      const input = await chooseAction(organizationId, agentId, signal)
+      const input = await chooseAction(organizationId, agentId)
       await updateSubscriptionsAndWait({ api: sidebar, organizationId, agentId, input, signal })
       signal.throwIfAborted()
       settlePlanRejection(planRejection)
@@ -41,8 +41,8 @@ export function createPlanActions(state: ControllerState, refresh: () => Promise
   return {
     settlePlanRejection,
     usePlatformBilling: () =>
-      run(async (organizationId, agentId, signal) =>
-        platformBillingAction(await sidebar.subscriptions({ organizationId, agentId, signal })),
+      run(async (organizationId, agentId) =>
+        platformBillingAction(await sidebar.subscriptions({ organizationId, agentId })),
       ),
     reconnectPlan: () => run(async () => ({ action_name: 'reconnect' })),
   }

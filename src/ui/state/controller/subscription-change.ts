@@ -46,12 +46,11 @@ export interface SubscriptionUpdate {
   readonly wait?: (signal: AbortSignal) => Promise<void>
 }
 
-/** Changes an agent's subscription, and settles when the settings show it. */
+/** Changes an agent's subscription, and settles when the settings show it. The signal ends only the waiting. */
 export async function updateSubscriptionsAndWait(update: SubscriptionUpdate): Promise<SubscriptionState> {
   const { api, organizationId, agentId, input, signal, readback, accepted } = update
   const wait = update.wait ?? ((until) => pause(readBackMs, until))
-  signal.throwIfAborted()
-  const answer = await api.updateSubscriptions({ organizationId, agentId, body: input, signal })
+  const answer = await api.updateSubscriptions({ organizationId, agentId, body: input })
   signal.throwIfAborted()
   const isPending = (value: typeof answer): value is PendingSubscriptionChange => 'pending' in value
   if (!isPending(answer)) return answer

@@ -72,7 +72,6 @@ export async function pollControlOperation<Input>(
   onState: (operation: DeviceControlOperation) => void,
   wait: (signal: AbortSignal) => Promise<void> = (until) => pause(readIntervalMs, until),
 ): Promise<DeviceControlOperation> {
-  signal.throwIfAborted()
   let operation = await api.create(input, signal)
   onState(operation)
   for (let reads = 0; reads < maxReads && isControlOperationPending(operation); reads++) {

@@ -42,15 +42,15 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
   const flow = useConnectFlow({ organizationId, agentId, refresh })
 
   const cancel = (connection: AppConnection) =>
-    run(connection.id, async (signal) => {
+    run(connection.id, async () => {
       const client = connection.ownership === 'personal' ? api.personal : api.store
-      await client.remove({ organizationId, connectionId: connection.id, signal })
+      await client.remove({ organizationId, connectionId: connection.id })
       await refresh()
     })
   const toggle = (connection: AppConnection, isOn: boolean) =>
-    run(connection.id, async (signal) => {
+    run(connection.id, async () => {
       try {
-        await inspector.updateIntegration(connection.id, isOn, signal)
+        await inspector.updateIntegration(connection.id, isOn)
       } catch (error) {
         // Somebody else may have changed the account, and the next try needs to know how.
         void inspector.integrations.utils.refetch()

@@ -17,14 +17,14 @@ export function useKeyedActions(fallback: string) {
     busy,
     /** Of the last action that failed, until another one begins. */
     failure,
-    async run(key: string, action: (signal: AbortSignal) => Promise<unknown>): Promise<void> {
+    async run(key: string, action: () => Promise<unknown>): Promise<void> {
       const signal = view.current?.signal
       if (!signal || signal.aborted || running.current.has(key)) return
       running.current.add(key)
       setBusy(new Set(running.current))
       setFailure(null)
       try {
-        await action(signal)
+        await action()
       } catch (thrown) {
         if (!signal.aborted) setFailure({ key, message: errorText(thrown, fallback) })
       } finally {

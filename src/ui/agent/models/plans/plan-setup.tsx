@@ -105,8 +105,8 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
           }}
           onSaveClaude={async (token, label) => {
             const isSaved = await run(async (signal) => {
-              await api.subscriptionAccounts.saveClaude({ token, ...(label && { label }), signal })
-              await controller.load()
+              await api.subscriptionAccounts.saveClaude({ token, ...(label && { label }) })
+              if (!signal.aborted) await controller.load()
             }, 'Could not update subscriptions. Refresh and try again.')
             if (isSaved) setIsAdding(false)
             return isSaved

@@ -70,7 +70,8 @@ export function createSubscriptionsController({
   })
   const set = (change: Partial<SubscriptionsState>) => store.set({ ...store.getSnapshot(), ...change })
   let reading: AbortController | null = null
-  let writing: AbortController | null = null
+  let isWriting = false
+  let isOpen = true
   let awaited: AwaitedAction | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -82,7 +83,7 @@ export function createSubscriptionsController({
 
   function readAgainSoon(): void {
     clearTimeout(timer)
-    if (isUnsettled()) timer = setTimeout(() => void read(), readBackMs)
+    if (isOpen && isUnsettled()) timer = setTimeout(() => void read(), readBackMs)
   }
 
   function settle(isApplied: boolean): void {
@@ -103,7 +104,7 @@ export function createSubscriptionsController({
 
   async function read(provider?: string): Promise<boolean> {
     // Only a question to the provider takes the place of a read that runs.
-    if (writing || (reading && !provider)) return false
+    if (isWriting || (reading && !provider)) return false
     reading?.abort()
     clearTimeout(timer)
     const current = (reading = new AbortController())
@@ -128,22 +129,20 @@ export function createSubscriptionsController({
     }
   }
 
-  /** Nothing is read while something changes. */
-  async function write<T>(change: (signal: AbortSignal) => Promise<T>, failure: string): Promise<T | null> {
-    if (writing || awaited) return null
+  /** Nothing is read while something changes. A change counts also when the view is closed meanwhile. */
+  async function write<T>(change: () => Promise<T>, failure: string): Promise<T | null> {
+    if (isWriting || awaited) return null
     reading?.abort()
     reading = null
     clearTimeout(timer)
-    const current = (writing = new AbortController())
+    isWriting = true
     set({ pending: true, error: null })
     try {
-      const answer = await change(current.signal)
-      if (current.signal.aborted) return null
-      writing = null
+      const answer = await change()
+      isWriting = false
       return answer
     } catch (error) {
-      if (current.signal.aborted) return null
-      writing = null
+      isWriting = false
       set({ pending: false, error: errorText(error, failure) })
       void read()
       return null
@@ -154,14 +153,18 @@ export function createSubscriptionsController({
     // Only a sign-in has a method, as in "openai/device-code".
     if (typeof action.method === 'string') set({ signInProvider: action.method.split('/', 1)[0]! })
     const answer = await write(
-      (signal) => api.sidebar.updateSubscriptions({ organizationId, agentId, body: action, signal }),
+      () => api.sidebar.updateSubscriptions({ organizationId, agentId, body: action }),
       'Could not update subscriptions. Refresh and try again.',
     )
     if (!answer) return false
     if ('pending' in answer) {
+      if (action.action_name === 'select') onPlanChosen()
+      if (!isOpen) {
+        set({ pending: false })
+        return false
+      }
       const { promise, resolve } = Promise.withResolvers<boolean>()
       awaited = { action: expectedSubscriptionAction(action, answer), settle: resolve }
-      if (action.action_name === 'select') onPlanChosen()
       readAgainSoon()
       return promise
     }
@@ -177,7 +180,8 @@ export function createSubscriptionsController({
     update,
 
     async load() {
-      set({ error: null, pending: awaited !== null })
+      isOpen = true
+      set({ error: null, pending: isWriting || awaited !== null })
       await read()
     },
 
@@ -199,15 +203,7 @@ export function createSubscriptionsController({
       if (!data || data.available || !data.can_make_private || data.sharing_version === undefined) return false
       const expectedVersion = data.sharing_version
       const agent = await write(
-        (signal) =>
-          api.agents.share({
-            organizationId,
-            agentId,
-            expectedVersion,
-            visibility: 'private',
-            revokeAccess: true,
-            signal,
-          }),
+        () => api.agents.share({ organizationId, agentId, expectedVersion, visibility: 'private', revokeAccess: true }),
         'The agent could not be made private. Try again.',
       )
       if (!agent) return false
@@ -229,10 +225,10 @@ export function createSubscriptionsController({
     },
 
     close() {
+      isOpen = false
       clearTimeout(timer)
       reading?.abort()
-      writing?.abort()
-      reading = writing = null
+      reading = null
       const ended = awaited
       awaited = null
       ended?.settle(false)

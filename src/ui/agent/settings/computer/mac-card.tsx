@@ -30,13 +30,13 @@ export function MacCard({ machine, onConnected }: MacCardProps) {
   const [made, setMade] = useState<MachineIntegration | null>(null)
   const existing = machine.integrations.find(({ provider, enabled }) => provider === 'namespace' && enabled !== false)
 
-  async function connect(signal: AbortSignal) {
-    const integration = existing ?? made ?? (await create(signal))
+  async function connect() {
+    const integration = existing ?? made ?? (await create())
     setMade(integration)
     const body = { integration_id: integration.id, expected_generation: machine.selection?.generation ?? 0 }
     let next: MachineProfile
     try {
-      next = await api.sandboxes.select({ ...call, body, signal })
+      next = await api.sandboxes.select({ ...call, body })
     } catch (thrown) {
       throw new Error('The Mac could not be selected for this agent.', { cause: thrown })
     }
@@ -45,7 +45,7 @@ export function MacCard({ machine, onConnected }: MacCardProps) {
     onConnected(next)
   }
 
-  async function create(signal: AbortSignal) {
+  async function create() {
     const body = {
       name: newMacName(machine.integrations),
       provider: 'namespace',
@@ -53,7 +53,7 @@ export function MacCard({ machine, onConnected }: MacCardProps) {
       configuration: {},
     }
     try {
-      return await api.sandboxes.create({ organizationId: call.organizationId, body, signal })
+      return await api.sandboxes.create({ organizationId: call.organizationId, body })
     } catch (thrown) {
       if (isApiStatus(thrown, 403)) throw new Error('Only an organization admin can connect a Mac.', { cause: thrown })
       throw new Error(errorText(thrown, 'The Mac could not be connected.'), { cause: thrown })

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
@@ -185,8 +185,8 @@ function useShareReview({ share }: SharingChange) {
     readonly version: number
     readonly review: SharingReview | 'loading' | 'failed'
   }>()
+  /** Leaving does not end it: who has no accounts to confirm has shared the agent already. */
   const reading = useRef(new AbortController())
-  useEffect(() => () => reading.current.abort(), [])
 
   const close = () => {
     reading.current.abort()

@@ -122,15 +122,13 @@ export function FolderPathPicker({
   }
 
   async function removeProject(projectId: string): Promise<void> {
-    const signal = stay.current?.signal
     setRemovalError(null)
     try {
-      await api.forgetDeviceProject({ organizationId, deviceId, projectId, signal })
-      if (signal?.aborted) return
+      await api.forgetDeviceProject({ organizationId, deviceId, projectId })
       onProjectRemoved(projectId)
       field.current?.focus()
     } catch (error) {
-      if (!signal?.aborted) setRemovalError(errorText(error, 'Could not remove the project.'))
+      setRemovalError(errorText(error, 'Could not remove the project.'))
     }
   }
 

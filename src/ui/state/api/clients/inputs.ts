@@ -250,6 +250,7 @@ export function createInputsApi(request: ApiRequest) {
       request(`POST ${base}/attachments`, call, preparedAttachment, {
         headers: requester(requesterUserId),
         body: file,
+        canEnd: true,
       }),
 
     async uploadAttachmentPart({
@@ -258,13 +259,18 @@ export function createInputsApi(request: ApiRequest) {
       ...call
     }: RequesterCall & { readonly attachmentId: string; readonly index: number; readonly bytes: Blob }): Promise<void> {
       const body = new Uint8Array(await bytes.arrayBuffer())
-      await request.done(`PUT ${attachmentPath}/parts/{index}`, call, { headers: requester(requesterUserId), body })
+      await request.done(`PUT ${attachmentPath}/parts/{index}`, call, {
+        headers: requester(requesterUserId),
+        body,
+        canEnd: true,
+      })
     },
 
     completeAttachment: ({ requesterUserId, ...call }: RequesterCall & { readonly attachmentId: string }) =>
       request(`POST ${attachmentPath}/complete`, call, storedAttachment, {
         headers: requester(requesterUserId),
         body: {},
+        canEnd: true,
       }),
 
     composerSuggestions: async ({
@@ -280,9 +286,10 @@ export function createInputsApi(request: ApiRequest) {
       }),
 
     transcriptionSession: (call: AgentCall) =>
-      request(`POST ${base}/transcription_session`, call, voiceSession, { body: {} }),
+      request(`POST ${base}/transcription_session`, call, voiceSession, { body: {}, canEnd: true }),
 
-    callSession: (call: AgentCall) => request(`POST ${base}/call_session`, call, voiceSession, { body: {} }),
+    callSession: (call: AgentCall) =>
+      request(`POST ${base}/call_session`, call, voiceSession, { body: {}, canEnd: true }),
 
     warm: (call: ConversationCall) =>
       request.done(`POST ${base}/warm`, call, { body: { conversation_id: call.conversationId } }),

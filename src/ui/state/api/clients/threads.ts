@@ -217,7 +217,7 @@ export function createThreadsApi(request: ApiRequest) {
       body,
       ...call
     }: DeviceCall & { readonly body: { readonly key: string; readonly path?: string | null } }) =>
-      (await request('POST /devices/{deviceId}/folder_listings', call, listingAnswer, { body })).listing,
+      (await request('POST /devices/{deviceId}/folder_listings', call, listingAnswer, { body, canEnd: true })).listing,
 
     folderListing: async (call: DeviceCall & { readonly listingId: string }) =>
       (await request('GET /devices/{deviceId}/folder_listings/{listingId}', call, listingAnswer)).listing,

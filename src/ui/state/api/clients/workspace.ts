@@ -24,7 +24,7 @@ const subagentsPage = recordOf<SubagentsPage>(
 export function createWorkspaceApi(request: ApiRequest) {
   const base = '/agents/{agentId}/orlet'
   const connects = (path: 'computer/connect' | 'terminal/connect') => (call: AgentCall) =>
-    request(`POST ${base}/${path}`, call, computerConnection, { body: {} })
+    request(`POST ${base}/${path}`, call, computerConnection, { body: {}, canEnd: true })
 
   return {
     transcript: ({ cursor, ...call }: ConversationCall & PageCall) => readConversation(request, call, { cursor }),
