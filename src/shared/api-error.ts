@@ -82,6 +82,11 @@ export function isConflict(error: unknown): error is TavApiError {
   return isApiStatus(error, 409)
 }
 
+/** The service has decided against it. After any other failure of a change, only reading tells whether it was made. */
+export function isRefusal(error: unknown): error is TavApiError {
+  return error instanceof TavApiError && error.status >= 400 && error.status < 500 && error.status !== 408
+}
+
 export function isAccessLost(error: unknown): error is TavApiError {
   return error instanceof TavApiError && [401, 403, 404, 410].includes(error.status)
 }

@@ -70,3 +70,26 @@ test('saves the shown proposal only, and reads it again after a conflict', async
   expect(calls).toEqual(['load', 'save', 'load'])
   expect(store.getSnapshot()).toMatchObject({ proposal: latest, saving: false, saveError: 'Failed 409' })
 })
+
+test('a save whose answer was lost is read until something is known, and cannot be pressed again before', async () => {
+  const off = { kind: 'schedule', on: false }
+  const saved = { ...proposal, saved: { at: null, by: { kind: 'user' } }, starts: off } as WorkflowProposal
+  const { clock, calls, store } = start([proposal, failure(503), saved, saved], new Error('Cut'))
+  store.subscribe(() => undefined)
+  await settle()
+  expect(await store.save(proposal)).toBe(false)
+  await settle()
+  expect(store.getSnapshot()).toMatchObject({ saving: true, saveError: expect.stringContaining('No answer') })
+  expect(await store.save(proposal)).toBe(false)
+  clock.advance(5000)
+  await settle()
+  expect(store.getSnapshot()).toMatchObject({ proposal: saved, saving: false, saveError: null })
+  // Turning on is another matter: the workflow is still off.
+  await store.save(saved)
+  await settle()
+  expect(store.getSnapshot()).toMatchObject({
+    saving: false,
+    saveError: 'The workflow could not be turned on. Try again.',
+  })
+  expect(calls).toEqual(['load', 'save', 'load', 'load', 'save', 'load'])
+})

@@ -1,4 +1,4 @@
-import { errorText, isApiStatus, isConflict } from '#shared/api-error.ts'
+import { errorText, isApiStatus, isConflict, isRefusal, TavApiError } from '#shared/api-error.ts'
 import type { Clock } from '#shared/clock.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '../api/api-client.ts'
@@ -28,7 +28,7 @@ export interface WorkflowProposalStore extends ReadableStore<WorkflowProposalSta
   wake(): void
   /** The conversation's activity has just ended. */
   turnEnded(): void
-  /** Both answer false when the change was not made. */
+  /** Both answer true once the service has confirmed the change. */
   save(proposal: WorkflowProposal): Promise<boolean>
   revise(proposal: WorkflowProposal, model: string, reasoning: string | null): Promise<boolean>
   pause(): void
@@ -42,6 +42,14 @@ interface ProposalAddress {
 }
 
 const pollMs = 5000
+const stillUnknown = 'No answer has come yet. Checking what became of it…'
+
+/** A change whose answer was lost. */
+interface LostChange {
+  readonly flag: 'saving' | 'revising'
+  readonly error: string
+  isMade(read: WorkflowProposal): boolean
+}
 
 /** Follows one proposal until the service has it, and changes it. */
 export function createWorkflowProposalStore(
@@ -65,10 +73,19 @@ export function createWorkflowProposalStore(
   let mustRefresh = false
   /** Answers of loads that began before the last change count for nothing. */
   let changes = 0
+  /** Until the proposal is read again nothing can be pressed: saved a second time, a workflow turns itself on. */
+  let lost: LostChange | null = null
 
   const update = (change: Partial<WorkflowProposalState>): void => store.set({ ...store.getSnapshot(), ...change })
   const isChanging = (): boolean => store.getSnapshot().saving || store.getSnapshot().revising
-  const isMissing = (): boolean => !store.getSnapshot().proposal && !store.getSnapshot().unavailable
+  const isMissing = (): boolean => lost !== null || (!store.getSnapshot().proposal && !store.getSnapshot().unavailable)
+
+  function settleLost(read: WorkflowProposal | null): Partial<WorkflowProposalState> {
+    if (!lost) return {}
+    const { flag, error, isMade } = lost
+    lost = null
+    return { [flag]: false, saveError: read && !isMade(read) ? error : null }
+  }
 
   const poll = (): void => {
     if (listenerCount === 0 || isPaused || !isMissing()) return timer.stop()
@@ -88,23 +105,24 @@ export function createWorkflowProposalStore(
     } catch (error) {
       result = isApiStatus(error, 404)
         ? { proposal: null, unavailable: true, loadError: null }
-        : { loadError: errorText(error, 'Failed to refresh status') }
+        : { loadError: errorText(error, 'Failed to refresh status'), ...(lost && { saveError: stillUnknown }) }
     }
     isLoading = false
-    if (startedAt === changes) update(result)
+    if (startedAt === changes) update({ ...result, ...(result.proposal !== undefined && settleLost(result.proposal)) })
     if (mustRefresh) wake()
     else poll()
   }
 
   const wake = (): void => {
-    if (isPaused || isChanging() || listenerCount === 0 || !isVisible()) return
+    if (isPaused || (isChanging() && !lost) || listenerCount === 0 || !isVisible()) return
     if (mustRefresh || isMissing()) void load()
   }
 
   const change = async (
-    flag: 'saving' | 'revising',
+    flag: LostChange['flag'],
     proposal: WorkflowProposal,
     send: () => Promise<WorkflowProposal>,
+    isMade: LostChange['isMade'],
     fallback: string,
   ): Promise<boolean> => {
     if (isChanging() || proposal !== store.getSnapshot().proposal) return false
@@ -116,11 +134,15 @@ export function createWorkflowProposalStore(
       update({ proposal: changed, unavailable: false, loadError: null, [flag]: false })
       return true
     } catch (error) {
-      if (isConflict(error)) mustRefresh = true
-      update({ saveError: errorText(error, fallback), [flag]: false })
+      // A cut line has nothing to say to a person.
+      const saveError = error instanceof TavApiError ? errorText(error, fallback) : fallback
+      mustRefresh ||= isConflict(error) || !isRefusal(error)
+      if (isRefusal(error)) update({ saveError, [flag]: false })
+      else lost = { flag, error: saveError, isMade }
       return false
     } finally {
       wake()
+      poll()
     }
   }
 
@@ -157,7 +179,8 @@ export function createWorkflowProposalStore(
         'saving',
         proposal,
         () => api.saveWorkflowProposal({ organizationId, agentId, proposalId, digest: proposal.digest }),
-        'The workflow could not be saved. Try again.',
+        ({ saved, starts }) => (proposal.saved ? starts?.on === true : Boolean(saved)),
+        `The workflow could not be ${proposal.saved ? 'turned on' : 'saved'}. Try again.`,
       ),
     revise: (proposal, model, reasoning) =>
       change(
@@ -170,6 +193,7 @@ export function createWorkflowProposalStore(
             proposalId,
             revision: { digest: proposal.digest, model, reasoning },
           }),
+        ({ digest }) => digest !== proposal.digest,
         'The model could not be changed. Try again.',
       ),
     pause() {

@@ -1,4 +1,4 @@
-import { TavApiError } from '#shared/api-error.ts'
+import { isRefusal } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { LocalThreadDetail } from '#ui/state/api/local-thread-records.ts'
@@ -148,8 +148,7 @@ export function createRequests({
               return await api.create({ body, signal: until })
             } catch (error) {
               // An answer that came too late says nothing.
-              if (error instanceof TavApiError && error.status < 500 && error.status !== 408)
-                change({ refusedKey: key })
+              if (isRefusal(error)) change({ refusedKey: key })
               throw error
             }
           },

@@ -1,4 +1,4 @@
-import { errorText, TavApiError } from '#shared/api-error.ts'
+import { errorText, isRefusal, type TavApiError } from '#shared/api-error.ts'
 import { formFieldErrors } from '#shared/records/form-answer.ts'
 import { interactionFromEnvelope } from '#shared/records/interaction.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
@@ -12,11 +12,6 @@ import type { Decision, InteractionEntry, SavedInteractionOperation } from './ty
 const unfitAnswer = 'The request has changed, and your answer no longer fits it. Choose again.'
 const unsentAnswer = 'Nothing was sent, because your answer could not be kept on this computer first. Try again.'
 const unshownResult = 'Your answer was saved, but what came of it cannot be shown.'
-
-/** The service has decided, and the same request would meet the same decision. */
-function isDefinitive(error: unknown): error is TavApiError {
-  return error instanceof TavApiError && error.status >= 400 && error.status < 500 && error.status !== 408
-}
 
 export interface RequestAnswering {
   decide(requestId: string, decision: Decision): Promise<void>
@@ -75,7 +70,7 @@ export function createRequestAnswering(
       try {
         raw = await api.send(id, operation)
       } catch (error) {
-        if (isDefinitive(error)) refused(id, error)
+        if (isRefusal(error)) refused(id, error)
         return
       }
       if (!state.dropOperation(id)) return tell(id, 'Could not save response receipt.')
