@@ -3,14 +3,21 @@ import { expect, test } from 'vitest'
 import { workflowsOf } from '../service/workflows/state.ts'
 import { buildHouse, call, eventually } from './support/house.ts'
 
-async function openAgent(name: string) {
-  const house = await buildHouse({ pace: { deltaMs: 5, work: 0.2 } })
+async function openAgent(name: string, work = 0.2) {
+  const house = await buildHouse({ pace: { deltaMs: 5, work } })
   const application = await house.start()
   const { page } = application
   await call(application, 'signIn')
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: name }).click()
   const agent = house.service.state.organizations[0]!.agents.find((one) => one.name === name)!
-  return { house, page, conversation: page.getByLabel(`Conversation with ${name}`), ...workflowsOf(agent) }
+  return {
+    house,
+    application,
+    page,
+    agent,
+    conversation: page.getByLabel(`Conversation with ${name}`),
+    ...workflowsOf(agent),
+  }
 }
 
 async function openAutomation(page: Page, conversation: ReturnType<Page['getByLabel']>, name: string) {
@@ -39,7 +46,8 @@ test('a proposed workflow is saved, turned on and stands among the automations',
 })
 
 test('a run asks, is answered, breaks and goes on', async () => {
-  const { conversation, runs } = await openAgent('Ledger')
+  // Slow enough that what is said between two steps can be seen on a busy machine.
+  const { conversation, runs } = await openAgent('Ledger', 2)
   const header = conversation.getByRole('button', { name: /^Refund cancelled sailings/ })
   await conversation.getByText('Details to review').first().waitFor()
   await conversation.getByRole('button', { name: 'Approve' }).click()
@@ -71,4 +79,32 @@ test('a start whose answer is lost starts one run, also when it is asked for aga
   await panel.getByRole('button', { name: 'Run now' }).waitFor()
   await eventually(() => expect(runs).toHaveLength(before + 1))
   await panel.getByRole('button', { name: /^Refund cancelled sailings.*Started manually/ }).waitFor()
+})
+
+test('a workflow whose saving was not answered does not turn itself on', async () => {
+  const { house, conversation, proposals } = await openAgent('Papertrail')
+  const card = conversation.getByRole('region', { name: 'Proposed workflow Lease reminders' })
+  house.service.faults.set({ requests: [{ on: 'POST /save', do: 'cut-after', times: 1 }] })
+  await card.getByRole('button', { name: 'Save workflow' }).click()
+  await card.getByRole('button', { name: 'Turn on' }).waitFor()
+  expect(await card.getByRole('alert').count()).toBe(0)
+  expect(proposals.map(({ saved, starts }) => [saved !== null, starts?.on])).toContainEqual([true, false])
+})
+
+test('a decision that never arrived claims nothing of what a colleague decided', async () => {
+  const { house, application, conversation, agent, runs } = await openAgent('Ledger')
+  const decline = conversation.getByRole('button', { name: 'Decline' })
+  await decline.waitFor()
+  // The window learns of it only when it asks.
+  house.service.faults.set({ streams: 'silent' })
+  const { id, checkpoint, resumeCount } = runs.find(({ status }) => status === 'needs_approval')!
+  await call(application, 'request', {
+    method: 'POST',
+    path: `/api/v1/organizations/org_tern/agents/${agent.id}/orlet/workflow_runs/${id}/approve`,
+    body: JSON.stringify({ approved: true, checkpoint, resume_count: resumeCount }),
+  })
+  house.service.faults.set({ requests: [{ on: 'POST /approve', do: 'cut-before', times: 1 }] })
+  await decline.click()
+  await conversation.getByText(/^This was decided meanwhile/).waitFor()
+  expect(await conversation.getByText('Declined').count()).toBe(0)
 })

@@ -6,6 +6,7 @@ import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import { settlePause, type WorkflowAccess } from '../run/run-store.ts'
 import { FailureLine } from '../run/text-blocks.tsx'
+import { answeredMeanwhileText } from './question-values.ts'
 
 export const maxAnswerLength = 4000
 
@@ -21,12 +22,12 @@ export interface RunAnswerFormProps {
 export function RunAnswerForm({ access, runId, questionAt, onAnswered }: RunAnswerFormProps) {
   const [text, setText] = useState('')
   const [sending, setSending] = useState(false)
-  const [isSent, setIsSent] = useState(false)
+  const [sent, setSent] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
-  if (isSent) {
+  if (sent !== null) {
     return (
       <Text as="p" role="status" className="text-ui-compact">
-        Sent. The step is running again with your answer.
+        {sent}
       </Text>
     )
   }
@@ -38,14 +39,14 @@ export function RunAnswerForm({ access, runId, questionAt, onAnswered }: RunAnsw
     setSending(true)
     setError(null)
     try {
-      const { run, arrived } = await settlePause(
+      const { now, isConfirmed } = await settlePause(
         access,
         runId,
-        (now) => now.finished_at === questionAt,
+        (run) => run.finished_at === questionAt,
         () => access.api.answerWorkflowRun({ ...access.call, runId, answer, questionAt }),
       )
-      setIsSent(arrived)
-      onAnswered(run)
+      setSent(isConfirmed ? 'Sent. The step is running again with your answer.' : `${answeredMeanwhileText}.`)
+      onAnswered(now)
     } catch (failure) {
       setError(errorText(failure, 'Your answer could not be sent.'))
     }

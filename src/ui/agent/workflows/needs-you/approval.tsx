@@ -1,19 +1,24 @@
 import { Button } from '#ui/base/kit/button.tsx'
-import { CheckCircle2 } from '#ui/base/kit/icons/registry.ts'
+import { CheckCircle2, CircleAlert } from '#ui/base/kit/icons/registry.ts'
+import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import type { Decision, RunPause } from '../run/run-store.ts'
 import { FailureLine } from '../run/text-blocks.tsx'
+import { runStatusBadge } from '../texts/run-texts.ts'
 import { SentLine } from './sent-line.tsx'
 
 export interface RunApprovalControlsProps {
+  run: WorkflowRun
   pause: RunPause
   error: string | null
   onDecide: (decision: Decision) => void
 }
 
 /** For one pause of a run. Whoever shows them keys them by it. */
-export function RunApprovalControls({ pause, error, onDecide }: RunApprovalControlsProps) {
-  const { decision, isSent } = pause
-  if (decision && isSent) {
+export function RunApprovalControls({ run, pause, error, onDecide }: RunApprovalControlsProps) {
+  const { decision, outcome } = pause
+  if (outcome === 'elsewhere')
+    return <SentLine icon={CircleAlert}>This was decided meanwhile · {runStatusBadge(run).label}</SentLine>
+  if (decision && outcome === 'sent') {
     const isApproved = decision === 'approve'
     return (
       <SentLine icon={CheckCircle2} tone={isApproved ? 'success' : 'muted'}>

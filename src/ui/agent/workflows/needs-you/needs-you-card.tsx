@@ -31,7 +31,8 @@ export interface NeedsYouCardProps {
   askedAt?: string | null | undefined
   now: number
   canAnswer: boolean
-  onAnswer: (answers: Record<string, string[]>) => Promise<unknown>
+  /** Gives what is said in the place of the question afterwards. `words` are the answers as the person knows them. */
+  onAnswer: (answers: Record<string, string[]>, words: string) => Promise<string>
   onOpen?: (() => void) | undefined
   onDismiss?: (() => Promise<unknown>) | undefined
 }
@@ -49,7 +50,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
     return (
       <div tabIndex={-1} className="flex flex-col items-start outline-none">
         <SentLine icon={Check}>
-          <b className="font-medium">{source}</b> · You answered “{answered}” · Continuing
+          <b className="font-medium">{source}</b> · {answered}
         </SentLine>
         {onOpen && <OpenThreadButton onClick={onOpen} />}
       </div>
@@ -59,8 +60,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
   const send = (current: QuestionValues) =>
     run('Your answer could not be sent.', async () => {
       const answers = answersOf(questions, current)
-      await onAnswer(answers)
-      setAnswered(labelsOf(questions, answers))
+      setAnswered(await onAnswer(answers, labelsOf(questions, answers)))
     })
   const dismiss = () =>
     run('This could not be dismissed.', async () => {

@@ -40,3 +40,7 @@ export const isComplete = (questions: readonly Question[], values: QuestionValue
 
 export const answersOf = (questions: readonly Question[], values: QuestionValues): Record<string, string[]> =>
   Object.fromEntries(questions.map((question) => [question.id, textsOf(valueOf(values, question))]))
+
+export const answeredText = (answer: string): string => `You answered “${answer}” · Continuing`
+/** The question waits no longer, and nobody knows whose answer it was. */
+export const answeredMeanwhileText = 'This was answered meanwhile'

@@ -1,9 +1,11 @@
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
-import type { ConversationClient } from '#ui/state/conversation/types.ts'
+import type { ConversationClient, ConversationRecord } from '#ui/state/conversation/types.ts'
 import type { WorkflowAccess } from '../run/run-store.ts'
+import { sendOrRead } from '../run/send-or-read.ts'
 import { NeedsYouCard } from './needs-you-card.tsx'
+import { answeredMeanwhileText, answeredText } from './question-values.ts'
 import { StoppedRunNotice } from './stopped-run.tsx'
 import { type OpenRunThread, WaitingRunCard } from './waiting-run.tsx'
 import { createWaitingStore, type WaitingEntry } from './waiting-store.ts'
@@ -95,9 +97,17 @@ function EntryCard(props: EntryCardProps) {
       }))}
       now={now}
       canAnswer={can_answer === true}
-      onAnswer={async (answers) => {
-        await api.answerQuestion({ ...call, conversationId, questionId: id, answers })
+      onAnswer={async (answers, words) => {
+        const { isConfirmed } = await sendOrRead<ConversationRecord | null>(
+          async () => {
+            await api.answerQuestion({ ...call, conversationId, questionId: id, answers })
+            return null
+          },
+          () => api.read({ ...call, conversationId }),
+          (record) => record?.pending_question?.id === id,
+        )
         onAnswered()
+        return isConfirmed ? answeredText(words) : answeredMeanwhileText
       }}
     />
   )

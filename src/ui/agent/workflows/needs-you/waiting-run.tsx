@@ -1,8 +1,9 @@
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import { settlePause, type WorkflowAccess } from '../run/run-store.ts'
 import { runOriginText } from '../texts/origins.ts'
-import { runTitle } from '../texts/run-texts.ts'
+import { runStatusBadge, runTitle } from '../texts/run-texts.ts'
 import { NeedsYouCard } from './needs-you-card.tsx'
+import { answeredMeanwhileText, answeredText } from './question-values.ts'
 
 /** Opens the conversation that a run reports to. */
 export type OpenRunThread = (conversationId: string, title: string) => void
@@ -13,7 +14,8 @@ export interface WaitingRunCardProps {
   now: number
   onOpenThread?: OpenRunThread | undefined
   onDismiss?: (() => Promise<unknown>) | undefined
-  onAnswered?: ((answer: string) => void) | undefined
+  /** Gets what there is to say about it. */
+  onAnswered?: ((text: string) => void) | undefined
 }
 
 /** A run that stopped to ask. */
@@ -35,13 +37,15 @@ export function WaitingRunCard({ access, run, now, onOpenThread, onDismiss, onAn
       onAnswer={async ({ answer: texts = [] }) => {
         const answer = texts.join('\n')
         const questionAt = askedAt ?? ''
-        await settlePause(
+        const { now: latest, isConfirmed } = await settlePause(
           access,
           id,
           (current) => current.finished_at === questionAt,
           () => access.api.answerWorkflowRun({ ...access.call, runId: id, answer, questionAt }),
         )
-        onAnswered?.(answer)
+        const text = isConfirmed ? answeredText(answer) : `${answeredMeanwhileText} · ${runStatusBadge(latest).label}`
+        onAnswered?.(text)
+        return text
       }}
       onOpen={conversation_id && onOpenThread ? () => onOpenThread(conversation_id, title) : undefined}
       onDismiss={run.can_dismiss ? onDismiss : undefined}

@@ -52,9 +52,7 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
   return (
     <div className="w-full rounded-xl border border-line bg-raised px-4 py-3">
       <WorkflowRunDetails access={access} run={run} now={now} hasMark wasOpenRef={wasOpenRef}>
-        {answer !== null && run.status === 'running' && (
-          <SentLine icon={Check}>You answered “{answer}” · Continuing</SentLine>
-        )}
+        {answer !== null && run.status === 'running' && <SentLine icon={Check}>{answer}</SentLine>}
       </WorkflowRunDetails>
     </div>
   )

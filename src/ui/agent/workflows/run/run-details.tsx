@@ -20,6 +20,7 @@ import { DecisionHistoryView } from '../needs-you/decisions.tsx'
 import { runCostTexts, runNote, runNoteUnlessSleeping } from '../texts/run-texts.ts'
 import {
   createRunDetails,
+  isRunOver,
   type RunDetails,
   type RunDetailsState,
   shownPause,
@@ -39,6 +40,8 @@ export interface WorkflowRunDetailsProps {
   now: number
   /** Begins open, since this whole run is known, and comes into view. */
   isNew?: boolean
+  /** No conversation tells here how the run goes on. */
+  isAlone?: boolean
   /** Among messages, a mark tells from afar what the card is and whether it waits for the person. */
   hasMark?: boolean
   /** Whether the card was open, for when it gives its place to something else for a while. */
@@ -53,6 +56,7 @@ export function WorkflowRunDetails({
   run,
   now,
   isNew = false,
+  isAlone = false,
   hasMark,
   wasOpenRef,
   children,
@@ -69,15 +73,16 @@ export function WorkflowRunDetails({
     if (wasOpenRef) wasOpenRef.current = open
     details.setOpen(open)
   }
+  const isFollowed = state.open || (isAlone && !isRunOver(state.run))
   useEffect(() => {
-    if (!state.open) return
-    // Opening has just loaded it.
+    if (!isFollowed) return
+    // It has just been loaded.
     let isFirst = true
     return pollWhileVisible(async () => {
       if (!isFirst) await details.refresh()
       isFirst = false
     }, refreshMs)
-  }, [details, state.open])
+  }, [details, isFollowed])
   useLayoutEffect(() => {
     if (isNew)
       card.current?.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
@@ -114,6 +119,7 @@ function Pause({ details, state }: Omit<PartProps, 'access'>) {
       {pause && (
         <RunApprovalControls
           key={pause.resumeCount}
+          run={run}
           pause={pause}
           error={state.decisionError}
           onDecide={(decision) => void details.decide(pause, decision)}

@@ -25,7 +25,7 @@ export function WorkflowRunHistory({ access, runs, title, openRunId }: WorkflowR
       <ul className="m-0 list-none p-0">
         {runs.map((run) => (
           <li key={`${run.id}:${run.id === openRunId}`} className="border-b border-line-faint py-2 last:border-0">
-            <WorkflowRunDetails access={access} run={run} now={now} isNew={run.id === openRunId} />
+            <WorkflowRunDetails access={access} run={run} now={now} isNew={run.id === openRunId} isAlone />
           </li>
         ))}
       </ul>

@@ -11,13 +11,15 @@ const running = run({ status: 'running', resume_count: 1, step_count: 3, steps: 
 function open() {
   const reads: PromiseWithResolvers<WorkflowRun>[] = []
   const approvals: (PromiseWithResolvers<WorkflowRun> & { call: object })[] = []
+  const retries: PromiseWithResolvers<WorkflowRun>[] = []
   const hold = <T>(list: T[], one: T) => (list.push(one), one)
   const api = {
     workflowRun: () => hold(reads, Promise.withResolvers<WorkflowRun>()).promise,
     approveWorkflowRun: (call: object) => hold(approvals, { ...Promise.withResolvers<WorkflowRun>(), call }).promise,
+    retryWorkflowRun: () => hold(retries, Promise.withResolvers<WorkflowRun>()).promise,
   } as unknown as WorkflowApi
   const details = createRunDetails({ api, call: { organizationId: 'org', agentId: 'agent' } }, waiting)
-  return { details, reads, approvals, pause: () => shownPause(details.getSnapshot()) }
+  return { details, reads, approvals, retries, pause: () => shownPause(details.getSnapshot()) }
 }
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 
@@ -28,30 +30,54 @@ test('an approval sends its checkpoint back unchanged, and no older answer bring
   expect(approvals[0]!.call).toMatchObject({ approved: true, checkpoint, resumeCount: 0 })
   // The conversation may tell of the run before the answer is there.
   details.receive(running)
-  expect(pause()).toMatchObject({ decision: 'approve', isSent: false })
+  expect(pause()).toMatchObject({ decision: 'approve', outcome: null })
   approvals[0]!.resolve(running)
   await decided
   reads[0]!.resolve(waiting)
   await settle()
   expect(details.getSnapshot().run.status).toBe('running')
   details.receive(waiting)
-  expect(pause()).toMatchObject({ decision: 'approve', isSent: true })
+  expect(pause()).toMatchObject({ decision: 'approve', outcome: 'sent' })
   details.receive(run({ status: 'needs_approval', can_approve: true, checkpoint, resume_count: 1, step_count: 4 }))
   expect(pause()).toMatchObject({ resumeCount: 1, decision: null })
 })
 
-const failures: [name: string, error: Error, found: WorkflowRun, isDecided: boolean, message: string | null][] = [
-  ['an answer that was lost', new Error('Cut'), running, true, null],
-  ['a request that was lost', new Error('Cut'), waiting, false, 'Cut'],
-  ['a refusal, since somebody was faster', new TavApiError('Late', { status: 409 }), running, false, null],
+const late = new TavApiError('Late', { status: 409 })
+const cut = new Error('Cut')
+const failures: [name: string, error: Error, found: WorkflowRun | Error, outcome: string | null, message: unknown][] = [
+  ['an answer that was lost', cut, running, 'elsewhere', null],
+  ['a request that was lost', cut, waiting, null, 'Your decision could not be sent. Try again.'],
+  ['a refusal, since somebody was faster', late, running, 'elsewhere', null],
+  ['a line that stays cut', cut, cut, null, expect.stringContaining('nobody knows')],
 ]
-test.each(failures)('after %s the run itself tells how it stands', async (_, error, found, isDecided, message) => {
+test.each(failures)('after %s only what the run shows is said', async (_, error, found, outcome, message) => {
   const { details, reads, approvals, pause } = open()
   const decided = details.decide(pause()!, 'approve')
   approvals[0]!.reject(error)
   await settle()
-  reads[0]!.resolve(found)
+  if (found instanceof Error) reads[0]!.reject(found)
+  else reads[0]!.resolve(found)
   await decided
-  expect(details.getSnapshot()).toMatchObject({ decisionError: message, run: { status: found.status } })
-  expect(pause()?.isSent ?? false).toBe(isDecided)
+  expect(details.getSnapshot()).toMatchObject({
+    decisionError: message,
+    run: { status: (found instanceof Error ? waiting : found).status },
+  })
+  expect(pause()?.outcome).toBe(outcome)
+})
+
+test('a retried step of which nobody knows is read again until the run tells', async () => {
+  const { details, reads, retries } = open()
+  details.receive(
+    run({ status: 'step_failed', finished_at: '2026-07-01T10:00:00Z', retry_step_id: 's', step_count: 3 }),
+  )
+  const retried = details.retry()
+  retries[0]!.reject(cut)
+  await settle()
+  reads[0]!.reject(cut)
+  await retried
+  expect(details.getSnapshot()).toMatchObject({ retrying: false, error: expect.stringContaining('nobody knows') })
+  void details.refresh()
+  reads[1]!.resolve(running)
+  await settle()
+  expect(details.getSnapshot()).toMatchObject({ error: null, run: { status: 'running' } })
 })

@@ -1,9 +1,10 @@
 import { dequal } from 'dequal/lite'
-import { errorText, TavApiError } from '#shared/api-error.ts'
+import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { AgentCall } from '#ui/state/api/request.ts'
 import type { RunCheckpoint, WorkflowRun } from '#ui/state/api/workflow-records.ts'
+import { sendOrRead, UnknownOutcome } from './send-or-read.ts'
 
 export type WorkflowApi = ApiClient['conversations']
 
@@ -27,7 +28,8 @@ export interface RunPause {
   readonly resumeCount: number
   /** What was decided here. */
   readonly decision: Decision | null
-  readonly isSent: boolean
+  /** `sent`: the service has confirmed it. `elsewhere`: it was decided, and nobody knows whether by this. */
+  readonly outcome: 'sent' | 'elsewhere' | null
 }
 
 export interface RunDetailsState {
@@ -47,7 +49,7 @@ export interface RunDetails extends ReadableStore<RunDetailsState> {
   /** A record from outside: a list that was read again, or a message that changed. */
   receive(run: WorkflowRun): void
   setOpen(open: boolean): void
-  /** Reads a run again that goes on. */
+  /** Reads a run again that goes on or waits for somebody. */
   refresh(): Promise<void>
   retry(): Promise<void>
   decide(pause: RunPause, decision: Decision): Promise<void>
@@ -55,6 +57,10 @@ export interface RunDetails extends ReadableStore<RunDetailsState> {
   settled(run: WorkflowRun): void
   dispose(): void
 }
+
+/** Nothing more happens to the run by itself, and nobody is asked anything. */
+export const isRunOver = ({ finished_at, needs_you, can_approve, can_answer }: WorkflowRun): boolean =>
+  Boolean(finished_at) && !needs_you && !can_approve && !can_answer
 
 /** A list that was asked before the last change may come after it. */
 const isBehind = (run: WorkflowRun, known: WorkflowRun): boolean =>
@@ -69,7 +75,8 @@ const withKnownSteps = (run: WorkflowRun, known: WorkflowRun): WorkflowRun => ({
 })
 
 /** One run, whose record comes from four sides. The newest request wins, whichever answer comes first. */
-export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowRun, isOpen = false): RunDetails {
+export function createRunDetails(access: WorkflowAccess, first: WorkflowRun, isOpen = false): RunDetails {
+  const { api, call } = access
   const store = createSnapshotStore<RunDetailsState>({
     run: first,
     isLoaded: isOpen,
@@ -87,6 +94,8 @@ export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowR
   }
   const runCall = { ...call, runId: first.id }
   let received = first
+  /** What became of a change could not be read yet. */
+  let isUncertain = false
   let generation = 0
   let loads = new AbortController()
 
@@ -106,7 +115,9 @@ export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowR
     const current = begin()
     try {
       const run = await api.workflowRun({ ...runCall, signal: loads.signal })
-      if (current === generation) show(run, store.getSnapshot().error === null ? {} : { error: null })
+      if (current !== generation) return
+      isUncertain = false
+      show(run, store.getSnapshot().error === null ? {} : { error: null })
     } catch (error) {
       if (current === generation) update({ error: errorText(error, 'This run could not be loaded. Try again.') })
     }
@@ -137,23 +148,26 @@ export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowR
       else begin()
     },
     async refresh() {
-      const { open, retrying, isLoaded, run } = store.getSnapshot()
-      if (open && !retrying && isLoaded && !run.finished_at) await load()
+      const { retrying, run } = store.getSnapshot()
+      if (!retrying && (isUncertain || !isRunOver(run))) await load()
     },
     async retry() {
-      if (store.getSnapshot().retrying) return
-      const current = begin()
+      const { retrying, run: failed } = store.getSnapshot()
+      if (retrying) return
+      begin()
       const receivedBefore = received
       update({ retrying: true, error: null })
       try {
-        const run = await api.retryWorkflowRun(runCall)
-        if (current !== generation) return update({ retrying: false })
-        settle(run, receivedBefore, { retrying: false })
+        const { now } = await settlePause(
+          access,
+          first.id,
+          (run) => run.retry_step_id === failed.retry_step_id && run.resume_count === failed.resume_count,
+          () => api.retryWorkflowRun(runCall),
+        )
+        settle(now, receivedBefore, { retrying: false })
       } catch (error) {
-        update({
-          retrying: false,
-          ...(current === generation && { error: errorText(error, 'The step could not be retried. Try again.') }),
-        })
+        isUncertain = error instanceof UnknownOutcome
+        update({ retrying: false, error: errorText(error, 'The step could not be retried. Try again.') })
       }
     },
     async decide(pause, decision) {
@@ -161,16 +175,17 @@ export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowR
       const receivedBefore = received
       begin()
       // Kept here, since the run may go on before the answer is there.
-      const decided: RunPause = { checkpoint, resumeCount, decision, isSent: false }
+      const decided: RunPause = { checkpoint, resumeCount, decision, outcome: null }
       update({ decided, decisionError: null })
       try {
-        const { run, arrived } = await settlePause(
-          { api, call },
+        const { now, isConfirmed } = await settlePause(
+          access,
           first.id,
-          (now) => now.can_approve && now.resume_count === resumeCount,
+          (run) => run.can_approve && run.resume_count === resumeCount,
           () => api.approveWorkflowRun({ ...runCall, approved: decision === 'approve', checkpoint, resumeCount }),
         )
-        settle(run, receivedBefore, { error: null, decided: arrived ? { ...decided, isSent: true } : null })
+        const outcome = isConfirmed ? 'sent' : 'elsewhere'
+        settle(now, receivedBefore, { error: null, decided: { ...decided, outcome } })
       } catch (error) {
         update({ decided: null, decisionError: errorText(error, 'Your decision could not be sent. Try again.') })
       }
@@ -187,25 +202,14 @@ export function createRunDetails({ api, call }: WorkflowAccess, first: WorkflowR
 export function shownPause({ run, decided }: RunDetailsState): RunPause | null {
   const { checkpoint, can_approve, resume_count: resumeCount, status } = run
   const isStale = decided !== null && resumeCount <= decided.resumeCount
-  if (can_approve && checkpoint && !isStale) return { checkpoint, resumeCount, decision: null, isSent: false }
-  return decided && (!decided.isSent || status === 'running' || (isStale && can_approve)) ? decided : null
+  if (can_approve && checkpoint && !isStale) return { checkpoint, resumeCount, decision: null, outcome: null }
+  return decided && (decided.outcome !== 'sent' || status === 'running' || (isStale && can_approve)) ? decided : null
 }
 
-/**
- * Sends what a pause waits for. When the answer is lost, the run itself tells whether it arrived: it stands at another
- * place then. `arrived` is false when somebody else was faster.
- */
-export async function settlePause(
+/** Sends what a pause of a run waits for, or reads what has become of it. */
+export const settlePause = (
   { api, call }: WorkflowAccess,
   runId: string,
   isSamePause: (run: WorkflowRun) => boolean,
   send: () => Promise<WorkflowRun>,
-): Promise<{ readonly run: WorkflowRun; readonly arrived: boolean }> {
-  try {
-    return { run: await send(), arrived: true }
-  } catch (error) {
-    const run = await api.workflowRun({ ...call, runId }).catch(() => null)
-    if (!run || isSamePause(run)) throw error
-    return { run, arrived: !(error instanceof TavApiError && error.status < 500) }
-  }
-}
+) => sendOrRead(send, () => api.workflowRun({ ...call, runId }), isSamePause)
