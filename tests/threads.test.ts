@@ -149,3 +149,17 @@ test('a request to a computer is never sent twice, whatever happens to its answe
   await panelOf(page).getByRole('button', { name: 'Dismiss receipt' }).click()
   await eventually(async () => expect(await field().isEnabled()).toBe(true))
 })
+
+test('a message to a thread that was deleted comes back, and its title stays', async () => {
+  const house = await buildHouse({ pace })
+  const page = await openThreads(house)
+  const panel = panelOf(page)
+  await panel.getByRole('button', { name: /^Count abandoned bookings/ }).click()
+  const field = panel.getByRole('textbox', { name: 'Message Juniper' })
+  await field.fill('And since Monday?')
+  juniperOf(house.service).conversations.delete('thread_abandoned')
+  await field.press('Enter')
+  await panel.getByText('This thread was deleted. Your message was not sent.').waitFor()
+  expect(await field.inputValue()).toBe('And since Monday?')
+  await panel.getByRole('heading', { name: 'Count abandoned bookings' }).waitFor()
+})

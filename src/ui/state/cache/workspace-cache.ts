@@ -6,6 +6,7 @@ import { cacheableConversation } from '../conversation/cached-record.ts'
 import { createAgentDetail, createAgentSettings } from './agent-detail.ts'
 import type { CacheContext } from './context.ts'
 import { createDeviceGrants, createDeviceRegistry } from './devices.ts'
+import { createDraftSenders } from './draft-senders.ts'
 import { createDrafts } from './drafts.ts'
 import { type AgentCollections, createForgetAgent } from './forget-agent.ts'
 import { createGenerations } from './generations.ts'
@@ -177,6 +178,7 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     saveDraft: drafts.saveDraft,
     getDraft: drafts.getDraft,
     subscribeDraftAttachments: drafts.subscribeDraftAttachments,
+    draftSenders: createDraftSenders(),
     retainFirstMessage: drafts.retainFirstMessage,
     localThreadDraft: drafts.localThreadDraft,
     controlMessageThread: ({ agent_id, thread }) =>

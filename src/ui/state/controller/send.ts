@@ -226,10 +226,13 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
     state.accepted = null
     state.deliveringKey = input.key
     state.publish({ pending: true, error: null, starting: false, ...(!retry && { text: '', attachments: [] }) })
+    // Left at once, the message still goes out from here.
+    const leave = cache.draftSenders.take(sending.draftId)
     const receipt = await deliver(sending)
     if (receipt) timing?.received(receipt)
     else timing?.finish('send_failed')
     const isConfirmed = receipt !== null && (await confirm(sending, receipt))
+    leave()
     // Another delivery of the same message may have settled it first.
     if (state.conversation === conversation && state.deliveringKey === input.key) settle(sending, {})
     return isConfirmed

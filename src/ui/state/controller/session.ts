@@ -12,6 +12,7 @@ import { startBackgroundSync } from './background-sync.ts'
 import { closeConversation } from './close-conversation.ts'
 import { draftFailure, joinDrafts } from './composer.ts'
 import { detachCache } from './detach-cache.ts'
+import { deliverHeldMessages } from './held-messages.ts'
 import { saveQuietly } from './local-save.ts'
 import { loseAgent } from './lose-agent.ts'
 import type { NavigationLinkHandler } from './navigation-links.ts'
@@ -55,7 +56,14 @@ export function createSessionFollower(
       return creating || localSurface
     }
     const fillWorkspace = singleFlight(() => fillEmptyWorkspace(cache, userId))
-    return startBackgroundSync({
+    const held = deliverHeldMessages({
+      cache,
+      api: api.conversations,
+      clock: state.deliveryClock,
+      isOpen: (draftId) =>
+        state.agentId !== null && draftId === conversationKey(state.agentId, state.getSnapshot().conversationId),
+    })
+    const sync = startBackgroundSync({
       cache,
       every: options.syncRuntime?.every ?? every,
       readMarkers: (agentIds) => api.activity({ organizationId, agentIds }),
@@ -77,6 +85,16 @@ export function createSessionFollower(
         void fillWorkspace()
       },
     })
+    return {
+      viewChanged() {
+        held.viewChanged()
+        sync.viewChanged()
+      },
+      stop() {
+        held.stop()
+        return sync.stop()
+      },
+    }
   }
 
   async function readAccount(cache: WorkspaceCache, userId: string, isCurrent: () => boolean): Promise<void> {

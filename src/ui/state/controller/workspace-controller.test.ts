@@ -22,6 +22,12 @@ const once = (on: string, does: Script): Script => {
   }
 }
 
+/** The message has perhaps arrived, and the service does not say so now. */
+const unconfirmed: Script = ({ path }) => {
+  if (path.includes('/inputs')) lineCut()
+  return path.includes('/input_delivery') ? { status: 429, body: { error: 'Odd.' } } : undefined
+}
+
 const textsOf = (service: Service, agentId: string) =>
   service.conversations.get(agentId)!.flatMap(({ role, text }) => (role === 'user' ? text : []))
 
@@ -64,6 +70,8 @@ test('a message whose answer was lost goes on after the person left, and after a
 
 test.each([
   { status: 400, isLostFirst: false },
+  { status: 403, isLostFirst: false },
+  { status: 429, isLostFirst: false },
   { status: 415, isLostFirst: true },
   { status: 422, isLostFirst: true },
   { status: 409, isLostFirst: true },
@@ -88,9 +96,10 @@ test.each([
 test('a message without a certain outcome is held, locks the composer, and is sent again under its key', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('/inputs', () => ({ status: 429, body: { error: 'Odd.' } })))
+  service.play(unconfirmed)
   workspace.setText('Keep me')
   await workspace.send()
+  service.play(null)
   expect(workspace.getSnapshot()).toMatchObject({ held: { text: 'Keep me' }, text: '', error: 'Odd.' })
   workspace.setText('Ignored')
   expect(workspace.getSnapshot().text).toBe('')
@@ -105,9 +114,13 @@ test('a full disk neither doubles a message nor takes away what was written', as
   onTestFinished(() => warned.mockRestore())
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('/inputs', (_, answer) => (answer(), { status: 429 })))
+  service.play((request, answer) => {
+    if (request.path.includes('/inputs')) answer()
+    return unconfirmed(request, answer)
+  })
   workspace.setText('Once')
   await workspace.send()
+  service.play(null)
   service.fillDisk(true)
   await workspace.send()
   expect(workspace.getSnapshot()).toMatchObject({ held: { text: 'Once' }, text: '', error: 'The disk is full.' })
@@ -176,7 +189,7 @@ test('a damaged cache that has taken a draft with it says so once', async () => 
 test('a file that has finished its upload stays so, also while another message is held', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(({ path }) => (path.includes('/inputs') ? { status: 429 } : undefined))
+  service.play(unconfirmed)
   workspace.setText('Held')
   const sending = workspace.send()
   const file = { id: 'file', fileName: 'a.txt', mimeType: 'text/plain', byteSize: 1, status: 'uploading' } as const
@@ -198,7 +211,7 @@ test('a file that has finished its upload stays so, also while another message i
 test('nothing can be sent while a held message is confirmed, also once its agent is read', async () => {
   const service = createScriptedService()
   const first = await open(service)
-  service.play(({ path }) => (path.includes('/inputs') ? { status: 429 } : undefined))
+  service.play(unconfirmed)
   first.setText('Held')
   await first.send()
   await first.dispose()
@@ -239,10 +252,32 @@ test('a message goes out although the person opens another conversation at once'
   expect(workspace.getSnapshot()).toMatchObject({ text: '', held: null })
 })
 
+test('messages that were written offline arrive while the person is with another agent, or are given back', async () => {
+  const service = createScriptedService(['agent_a', 'agent_b', 'agent_c'])
+  const workspace = await open(service)
+  service.play(({ path }) => (path.includes('/input') ? lineCut() : undefined))
+  for (const agentId of ['agent_a', 'agent_b']) {
+    await workspace.selectAgent(agentId)
+    workspace.setText(`For ${agentId}`)
+    void workspace.send()
+    await vi.waitFor(() => expect(service.requests.at(-1)).toContain('/input'))
+  }
+  await workspace.selectAgent('agent_c')
+  service.play(({ method, path }) =>
+    method === 'POST' && path.includes('agent_b/orlet/inputs') ? { status: 422 } : undefined,
+  )
+  const { data } = workspace.getSnapshot()
+  await vi.waitFor(() => {
+    expect(data!.getDraft(conversationKey('agent_a'))).toMatchObject({ text: '', operation: null })
+    expect(data!.getDraft(conversationKey('agent_b'))).toMatchObject({ text: 'For agent_b', operation: null })
+  })
+  expect([textsOf(service, 'agent_a'), textsOf(service, 'agent_b')]).toEqual([['For agent_a'], []])
+})
+
 test('a held message outlasts a service that does not show its agent for a moment', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('/inputs', () => ({ status: 429 })))
+  service.play(unconfirmed)
   workspace.setText('Keep me')
   await workspace.send()
   service.play(once('agent=agent_a', () => ({ status: 200, body: { selected_agent: null, agents: [] } })))
@@ -256,7 +291,7 @@ test('a held message outlasts a service that does not show its agent for a momen
 test('a held message goes on as soon as the event stream says that the agent takes messages again', async () => {
   const service = createScriptedService()
   const first = await open(service)
-  service.play(({ path }) => (path.includes('/inputs') ? { status: 429 } : undefined))
+  service.play(unconfirmed)
   first.setText('Keep me')
   await first.send()
   await first.dispose()
@@ -274,12 +309,16 @@ test('a thread that is gone gives way to the main conversation, and its agent st
   const workspace = await open(service)
   await workspace.selectAgent('agent_a', { conversationId: 'thread_1' })
   service.play(({ path }) => (path.includes('conversation_id=thread_1') ? { status: 404 } : undefined))
+  workspace.setText('Half a thought')
   // The person looks at something else meanwhile.
   workspace.setStoreOpen(true)
   await workspace.refresh()
-  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', pending: false }))
+  await vi.waitFor(() =>
+    expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', text: 'Half a thought' }),
+  )
   expect(workspace.getSnapshot()).toMatchObject({
-    error: null,
+    pending: false,
+    error: expect.stringContaining('This thread was deleted.'),
     page: { selected_agent: { id: 'agent_a' } },
     storeOpen: true,
   })

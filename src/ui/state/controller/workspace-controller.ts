@@ -1,4 +1,5 @@
 import { errorText, isApiStatus } from '#shared/api-error.ts'
+import { isBlank } from '#shared/checks.ts'
 import { systemClock } from '#shared/clock.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { createApiClient } from '../api/api-client.ts'
@@ -35,11 +36,22 @@ export function createWorkspaceController(
 
   const composer = createComposer(state)
   const send = createSend(state, composer.flushDraft, composer.setText)
-  const refused: RefuseAgent = (agentId, refusal) => {
+  const refused: RefuseAgent = async (agentId, refusal) => {
     const isThread = state.getSnapshot().conversationId !== mainConversation
     if (!isThread || !isApiStatus(refusal, 404)) return loseAgent(state, agentId, refusal)
     // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
-    return selectAgent(agentId, { conversationId: mainConversation, recordHistory: false, keepScreens: true })
+    const { text, attachments } = state.getSnapshot()
+    await selectAgent(agentId, { conversationId: mainConversation, recordHistory: false, keepScreens: true })
+    const { conversationId } = state.getSnapshot()
+    const isOpen = state.agentId === agentId && conversationId === mainConversation && !isComposerLocked(state)
+    if (!isOpen || (isBlank(text) && attachments.length === 0)) return
+    // Nobody could reach the thread's draft any more.
+    composer.setComposer(agentId, (values) => ({
+      ...values,
+      text: joinParagraphs([values.text, text]),
+      attachments: [...values.attachments, ...attachments],
+    }))
+    state.publish({ error: 'This thread was deleted. What you had written to it is here now.' })
   }
   const conversations = createConversationOpener(state, send, refused)
   const fallback = createFallbackRefresh(state, conversations, refused)

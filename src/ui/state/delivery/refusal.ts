@@ -1,4 +1,4 @@
-import { apiErrorCode, BrannekDeliveryStopped, isApiStatus, isConflict, TavApiError } from '#shared/api-error.ts'
+import { apiErrorCode, BrannekDeliveryStopped, isConflict, isRefusal, TavApiError } from '#shared/api-error.ts'
 import type { PlanRejection } from './types.ts'
 
 const planCodes = ['personal_plan_unavailable', 'subscription_disconnected']
@@ -26,12 +26,11 @@ export function isSendRefused(error: unknown): boolean {
 }
 
 /**
- * Whether a failed delivery proves that the service did not take the input. After an earlier attempt, a refusal that
- * depends on the moment says nothing about that attempt.
+ * Whether a failed delivery proves that the service did not take the input. Any refusal of a first attempt does. After
+ * an earlier attempt, one that depends on the moment says nothing about that attempt.
  */
 export function isInputRefused(error: unknown, { retry }: { readonly retry: boolean }): boolean {
   if (error instanceof BrannekDeliveryStopped || isSendRefused(error)) return true
-  const code = apiErrorCode(error)
-  if (isConflict(error) && code === 'control_delivery_unknown') return true
-  return !retry && isApiStatus(error, 429) && code === 'delivery_queue_full'
+  if (isConflict(error) && apiErrorCode(error) === 'control_delivery_unknown') return true
+  return !retry && isRefusal(error)
 }

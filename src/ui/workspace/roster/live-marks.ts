@@ -48,12 +48,16 @@ export function useAgentsControllingComputer(
   return useMemo(() => new Set(ids.split(joint)), [ids])
 }
 
-function hasUnsentDraft(data: WorkspaceCache, agentId: string): boolean {
+/** What the person has left with an agent: a message that has not been confirmed yet, or something half written. */
+export type UnsentWords = 'message' | 'draft'
+
+function unsentWords(data: WorkspaceCache, agentId: string): UnsentWords | null {
   const draft = data.getDraft(data.selections.get(agentId)?.draftId ?? conversationKey(agentId))
-  return Boolean(draft?.text) || Boolean(draft?.attachments?.length)
+  if (draft?.operation) return 'message'
+  return draft?.text || draft?.attachments?.length ? 'draft' : null
 }
 
-export function useHasUnsentDraft(data: WorkspaceCache, agentId: string): boolean {
+export function useUnsentWords(data: WorkspaceCache, agentId: string): UnsentWords | null {
   const subscribe = useCallback(
     (onChange: () => void) => {
       const stops = [
@@ -65,5 +69,5 @@ export function useHasUnsentDraft(data: WorkspaceCache, agentId: string): boolea
     },
     [data],
   )
-  return useSyncExternalStore(subscribe, () => hasUnsentDraft(data, agentId))
+  return useSyncExternalStore(subscribe, () => unsentWords(data, agentId))
 }

@@ -7,17 +7,20 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import { DraftIcon } from './draft-icon.ts'
+import type { UnsentWords } from './live-marks.ts'
 
 /** What makes an element of the roster a row; the rename field takes the same place. */
 export const rosterRowClasses =
   'relative flex h-13 w-full items-center gap-3 rounded-lg px-2.5 text-start text-rail-fg group-data-collapsed/navigation:w-13 group-data-collapsed/navigation:justify-center group-data-collapsed/navigation:px-0'
+
+const unsentTitles = { draft: 'Unsent draft', message: 'Message not sent yet' }
 
 export interface AgentRosterRowProps extends Omit<ComponentProps<'button'>, 'name' | 'children'> {
   agent: AvatarAgent & { readonly name: string }
   selected?: boolean
   visibility?: 'private' | 'organization' | undefined
   unread?: boolean
-  hasDraft?: boolean
+  unsent?: UnsentWords | null
   isControllingComputer?: boolean
   /** The second line. */
   children?: ReactNode
@@ -30,7 +33,7 @@ export function AgentRosterRow({
   selected = false,
   visibility,
   unread = false,
-  hasDraft = false,
+  unsent = null,
   isControllingComputer = false,
   className,
   children,
@@ -72,16 +75,16 @@ export function AgentRosterRow({
           <WrittenText className={mergeClassNames('flex-1 font-medium', isAway && 'text-fg-muted')}>
             {agent.name}
           </WrittenText>
-          {hasDraft && (
-            <span title="Unsent draft" className="text-fg-muted">
-              <Icon icon={DraftIcon} size="sm" />
+          {unsent && (
+            <span title={unsentTitles[unsent]} className="text-fg-muted">
+              <Icon icon={unsent === 'draft' ? DraftIcon : iconRegistry.Clock} size="sm" />
             </span>
           )}
           {unread && <UnreadDot />}
         </span>
         <span id={detailsId} className="flex h-4 min-w-0 items-center gap-1 text-ui-sm text-fg-muted">
           {visibility && <VisuallyHidden>{visibility === 'private' ? 'Private' : 'Team'}</VisuallyHidden>}
-          {hasDraft && <VisuallyHidden>Unsent draft</VisuallyHidden>}
+          {unsent && <VisuallyHidden>{unsentTitles[unsent]}</VisuallyHidden>}
           {isControllingComputer ? (
             <Badge data-at-rest={restText} tone="info" size="sm">
               Controlling computer

@@ -4,7 +4,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import type { RosterRow } from '#ui/state/cache/rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
-import { useHasUnsentDraft } from './live-marks.ts'
+import { useUnsentWords } from './live-marks.ts'
 import { AgentRosterRow } from './roster-row.tsx'
 import { agentStatusWord, isUnread, runningThreadsText } from './row-wording.ts'
 import type { SortableRowProps } from './sortable-item.tsx'
@@ -31,6 +31,7 @@ export const RosterRowWithDraft = memo(function RosterRowWithDraft({
 }: RosterRowWithDraftProps) {
   const { agent } = row
   const unread = isUnread(row)
+  const unsent = useUnsentWords(data, agent.id)
   const label = [agent.name, isControllingComputer && ', controlling computer', unread && ', unread updates'].filter(
     Boolean,
   )
@@ -43,7 +44,8 @@ export const RosterRowWithDraft = memo(function RosterRowWithDraft({
       selected={selected}
       visibility={agent.visibility}
       unread={unread}
-      hasDraft={useHasUnsentDraft(data, agent.id)}
+      // The open conversation itself shows what is on its way.
+      unsent={selected && unsent === 'message' ? null : unsent}
       isControllingComputer={isControllingComputer}
       restText={agent.preview?.text ?? ''}
       onClick={(event) => onSelect(agent.id, event.currentTarget)}

@@ -82,7 +82,10 @@ export function AgentThreads() {
     setUncalledId(null)
     if (opened) focusThreadRow(opened.id, () => list.current)
   }
-  const shown = opened && (state.page?.threads.find(({ id }) => id === opened.id) ?? opened)
+  const listed = opened && state.page?.threads.find(({ id }) => id === opened.id)
+  // Deleted elsewhere, it is listed no longer, and still has its title.
+  if (listed && listed !== opened) setOpened(listed)
+  const shown = listed ?? opened
   const local = openedLocal && (state.page?.local_threads.find(({ id }) => id === openedLocal.id) ?? openedLocal)
   const closeLocal = () => {
     setOpenedLocal(null)

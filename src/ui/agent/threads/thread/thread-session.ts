@@ -88,6 +88,7 @@ export function createThreadSession({
   const draftId = conversationKey(agentId, threadId)
   const call = { organizationId, agentId, conversationId: threadId }
   let stay = new AbortController()
+  const keepSending = () => data.draftSenders.take(draftId)
 
   const saveDraft = (draft: Written & { readonly operation: PendingInput | null }) =>
     data.saveDraft({
@@ -205,7 +206,11 @@ export function createThreadSession({
       const isRefused = isInputRefused(error, { retry: isRetry })
       if (!signal.aborted) {
         client.rejected(isRefused, input.key)
-        change({ error: errorText(error, 'Message could not be sent.') })
+        change({
+          error: isApiStatus(error, 404)
+            ? 'This thread was deleted. Your message was not sent.'
+            : errorText(error, 'Message could not be sent.'),
+        })
       }
       if (isRefused) await settle(input, signal, true).catch(failWith('Draft could not be saved.'))
     }
@@ -248,7 +253,9 @@ export function createThreadSession({
       })
       return
     }
+    const stopSending = keepSending()
     await deliver(client, input, held !== null, signal)
+    stopSending()
     if (!signal.aborted) change({ isSending: false })
   }
 
@@ -286,6 +293,7 @@ export function createThreadSession({
       if (!isOpen) {
         isOpen = true
         stay = new AbortController()
+        stay.signal.addEventListener('abort', keepSending())
         void open(stay.signal)
       }
       return () => {
