@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
+import { rememberCaret } from '../replay/caret-place.ts'
 import { type CursorPosition, replayAgentEdit } from '../replay/replay-agent-edit.ts'
 import { AgentCursor } from './agent-cursor.tsx'
 import type { DocumentMode } from './document-modes.ts'
@@ -24,6 +25,8 @@ import './document-styles.css'
 export interface DocumentEditorHandle {
   /** The text as it is now. */
   write(): string
+  /** The person goes on writing where they were. */
+  focus(): void
   /** Shows the new text as if the agent typed it. Settles when the text stands. */
   replay(markdown: string, cursor: { readonly name: string; readonly kind: 'agent' | 'person' }): Promise<void>
 }
@@ -87,6 +90,7 @@ function useReplay(surface: DocumentSurface) {
 
   const start: DocumentEditorHandle['replay'] = async (markdown, { name }) => {
     const isInstant = matchMedia('(prefers-reduced-motion: reduce)').matches
+    const restoreCaret = rememberCaret(surface.editor)
     surface.setLocked(true)
     setReplay({ name, position: null })
     try {
@@ -106,6 +110,7 @@ function useReplay(surface: DocumentSurface) {
       surface.clearHistory()
       setReplay(null)
       surface.setLocked(false)
+      restoreCaret()
     }
   }
   return { replay, start }
@@ -137,7 +142,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
   const reportReady = useEffectEvent(props.onReady)
   useEffect(() => {
     if (!state.isReady) return undefined
-    reportReady({ write: surface.text.write, replay: (markdown, cursor) => startReplay(markdown, cursor) })
+    reportReady({
+      write: surface.text.write,
+      focus: () => surface.editor.focus(),
+      replay: (markdown, cursor) => startReplay(markdown, cursor),
+    })
     return () => reportReady(null)
   }, [surface, state.isReady])
   useEffect(() => {

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import { DocumentEditor, type DocumentEditorHandle } from './document-editor.tsx'
+
+async function openEditor(markdown: string): Promise<DocumentEditorHandle> {
+  const ready = Promise.withResolvers<DocumentEditorHandle>()
+  render(
+    <DocumentEditor
+      markdown={markdown}
+      author="Ada"
+      onChange={() => {}}
+      onReady={(handle) => handle && ready.resolve(handle)}
+      onOpenLink={() => {}}
+    />,
+  )
+  return ready.promise
+}
+
+const moss = { name: 'Moss', kind: 'agent' } as const
+const text = 'one\n\n- two\n- three\n\nfour five'
+
+test.each([
+  ['in a line that stays', 'three', 'zero\n\none\n\n- two\n- new\n- three', '- three!'],
+  [
+    'in a line that was changed before it',
+    'four five',
+    `${text.replace('four', 'the fourth')}\n\nsix`,
+    'the fourth five!',
+  ],
+  ['near a line that has gone', 'three', 'one\n\n- two\n\nfour five', '!four five'],
+])('whoever writes %s goes on there after an agent has written', async (_, word, markdown, expected) => {
+  const handle = await openEditor(text)
+  await userEvent.click(page.getByText(word))
+  await userEvent.keyboard('{End}')
+  await handle.replay(markdown, moss)
+  await userEvent.keyboard('!')
+  expect(handle.write()).toContain(expected)
+  expect(handle.write().replace('!', '')).toBe(markdown)
+})
+
+test('a long document can be written in', async () => {
+  const handle = await openEditor('word\n\n'.repeat(2000))
+  await userEvent.click(page.getByText('word').first())
+  await userEvent.keyboard('{Control>}{Home}{/Control}!')
+  expect(handle.write()).toMatch(/^!word/)
+})
