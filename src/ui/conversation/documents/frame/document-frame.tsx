@@ -11,7 +11,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-editor.tsx'
 import type { DocumentAuthor } from './document-source.ts'
-import type { DraftState, NewerVersion } from './draft-saver.ts'
+import type { DraftState, NewerVersion, SaveError } from './draft-saver.ts'
 import { type OpenDocument, openDocuments } from './open-documents.ts'
 import { useCloseGuard } from './use-close-guard.ts'
 import { useThreads } from './use-threads.ts'
@@ -48,6 +48,10 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
   const isReplaying = useRef(false)
   const { threads, comments, merge } = useThreads(source)
   const { isAsking, close, keepEditing, discard } = useCloseGuard(saver)
+  const shownError = draft.error?.isStale && draft.newer ? null : draft.error
+  /** The failure after which the person wants to reload. */
+  const [abandoned, setAbandoned] = useState<SaveError | null>(null)
+  const isReloadAsked = shownError !== null && shownError === abandoned
 
   async function replay(newer: NewerVersion): Promise<void> {
     if (!editor.current) return
@@ -86,6 +90,10 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
     return () => guard(null)
   }, [close])
 
+  const keepWriting = (decide: () => void) => {
+    decide()
+    editor.current?.focus()
+  }
   const save = (event: KeyboardEvent) => {
     if (event.code !== 'KeyS' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
     event.preventDefault()
@@ -122,36 +130,43 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
         notice={
           <>
             {source.canEdit && <VisuallyHidden role="status">{statusOf(draft, writer)}</VisuallyHidden>}
-            {isAsking ? (
-              <Notice text="Close without saving?">
-                <Button variant="outline" size="compact" autoFocus onClick={keepEditing}>
-                  Keep editing
-                </Button>
-                <Button variant="danger" size="compact" onClick={discard}>
-                  Discard
-                </Button>
-              </Notice>
-            ) : (
-              draft.error && (
-                <Notice isFailure text={props.reloadError ?? draft.error.message}>
-                  {draft.error.isStale ? (
-                    <Button variant="outline" size="compact" busy={props.isReloading} onClick={props.onReload}>
-                      Reload
-                    </Button>
-                  ) : (
-                    <Button variant="outline" size="compact" busy={draft.isSaving} onClick={() => void saver.retry()}>
-                      Retry
-                    </Button>
-                  )}
-                </Notice>
-              )
+            {isAsking && (
+              <LossQuestion text="Close without saving?" onKeep={() => keepWriting(keepEditing)} onDiscard={discard} />
             )}
-            {draft.newer && !draft.error?.isStale && !writer && (
+            {isReloadAsked && (
+              <LossQuestion
+                text="Reload without saving?"
+                onKeep={() => keepWriting(() => setAbandoned(null))}
+                onDiscard={() => {
+                  setAbandoned(null)
+                  props.onReload()
+                }}
+              />
+            )}
+            {shownError && !isAsking && !isReloadAsked && (
+              <Notice isFailure text={props.reloadError ?? shownError.message}>
+                {shownError.isStale ? (
+                  <Button
+                    variant="outline"
+                    size="compact"
+                    busy={props.isReloading}
+                    onClick={() => setAbandoned(shownError)}
+                  >
+                    Reload
+                  </Button>
+                ) : (
+                  <Button variant="outline" size="compact" busy={draft.isSaving} onClick={() => void saver.retry()}>
+                    Retry
+                  </Button>
+                )}
+              </Notice>
+            )}
+            {draft.newer && !writer && (
               <Notice text={`${draft.newer.author.name} changed this document while your edits were saving.`}>
                 <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
                   Discard mine and show theirs
                 </Button>
-                <Button variant="quiet" size="compact" onClick={saver.keepMine}>
+                <Button variant="quiet" size="compact" onClick={() => keepWriting(saver.keepMine)}>
                   Keep mine
                 </Button>
               </Notice>
@@ -165,6 +180,19 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
         }
       />
     </div>
+  )
+}
+
+function LossQuestion({ text, onKeep, onDiscard }: { text: string; onKeep: () => void; onDiscard: () => void }) {
+  return (
+    <Notice text={text}>
+      <Button variant="outline" size="compact" autoFocus onClick={onKeep}>
+        Keep editing
+      </Button>
+      <Button variant="danger" size="compact" onClick={onDiscard}>
+        Discard
+      </Button>
+    </Notice>
   )
 }
 

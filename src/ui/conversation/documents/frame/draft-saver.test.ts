@@ -67,6 +67,33 @@ test('text that is refused stays, and goes out again when it is wanted', async (
   expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, error: null })
 })
 
+test.each(['before', 'after'])(
+  'whoever keeps their text %s it was refused has it saved over the newer one',
+  async (when) => {
+    const refusal = Promise.withResolvers<void>()
+    const send = vi.fn(async (_: string, revision: number) => {
+      if (revision === 7) return { version: 5, revision: 8 }
+      await refusal.promise
+      throw new DocSaveConflict()
+    })
+    const { saver, write, judge } = open(send)
+    write('mine')
+    const saved = saver.save()
+    judge(version(5, 7, 'theirs'))
+    if (when === 'before') saver.keepMine()
+    refusal.resolve()
+    await saved
+    if (when === 'after') {
+      expect(saver.state.getSnapshot()).toMatchObject({ error: { isStale: true }, newer: { markdown: 'theirs' } })
+      saver.keepMine()
+    }
+    await saver.save()
+    expect(send).toHaveBeenLastCalledWith('mine', 7)
+    expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, error: null, newer: null })
+    expect(judge(version(5, 8, 'theirs', 'mine'))).toEqual({ action: 'ignore' })
+  },
+)
+
 test('a draft that goes over a newer version leaves that version on offer', async () => {
   const send = vi.fn(async (_: string, revision: number) => ({ version: 5, revision: revision + 1 }))
   const { saver, write, judge } = open(send)

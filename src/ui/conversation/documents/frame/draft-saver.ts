@@ -49,7 +49,7 @@ export interface DraftSaver {
   save(): Promise<void>
   retry(): Promise<void>
   offer(newer: NewerVersion): void
-  /** The person has read the offer and keeps their own text. */
+  /** The person has read the offer, and has their own text saved over it. */
   keepMine(): void
   /** This version stands in the editor now. */
   adopt(version: DocumentText & { readonly isCovered?: boolean }): void
@@ -76,10 +76,11 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
     while (isPending && !isHalted) {
       isPending = false
       const markdown = read()
-      if (markdown === baseline.markdown) continue
+      const base = baseline
+      if (markdown === base.markdown) continue
       change({ isSaving: true, isPending: true })
       try {
-        const answer = await send(markdown, baseline.revision)
+        const answer = await send(markdown, base.revision)
         baseline = { ...answer, markdown }
         const { newer } = state.getSnapshot()
         // The draft may lie over a version that the person has never seen: the offer stands.
@@ -87,8 +88,10 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
         change({ error: null, newer: isOpen ? newer : null })
       } catch (error) {
         isPending = true
-        isHalted = true
         const isStale = error instanceof DocSaveConflict
+        // Meanwhile the person has decided to keep their text, which now goes over the newer one.
+        if (isStale && base !== baseline) continue
+        isHalted = true
         const message = isStale
           ? 'Someone else edited this document. Copy your changes, then reload to see theirs.'
           : errorText(error, 'Your changes were not saved.')
@@ -129,8 +132,15 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       if (known?.version !== newer.version || known.markdown !== newer.markdown) change({ newer })
     },
     keepMine() {
-      seenVersion = Math.max(seenVersion, state.getSnapshot().newer?.version ?? 0)
-      change({ newer: null })
+      const { newer } = state.getSnapshot()
+      if (!newer) return
+      seenVersion = Math.max(seenVersion, newer.version)
+      if (isNewer(newer, baseline)) {
+        const { version, revision, markdown, isCovered } = newer
+        baseline = { version, revision, markdown: isCovered ? baseline.markdown : markdown }
+      }
+      change({ newer: null, error: null })
+      changed()
     },
     adopt({ version, revision, markdown, isCovered = false }) {
       seenVersion = version
