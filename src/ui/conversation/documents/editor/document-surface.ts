@@ -39,6 +39,7 @@ import { followNodes } from './follow-nodes.ts'
 import { ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
+import { stepPauseMs } from './typing-steps.ts'
 
 /** What the controls above the text have to know. */
 export interface SurfaceControls {
@@ -89,11 +90,9 @@ export interface SurfaceOptions {
   readonly onChange: () => void
 }
 
-const historyDelay = 1000
-
 const theme = {
   root: 'doc-editor',
-  text: { strikethrough: 'doc-editor-strike', code: 'doc-editor-inline-code' },
+  text: { italic: 'doc-editor-italic', strikethrough: 'doc-editor-strike', code: 'doc-editor-inline-code' },
   code: 'doc-editor-code',
   list: {
     checklist: 'doc-editor-checklist',
@@ -181,7 +180,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
 
   const stop = mergeRegister(
     registerRichText(editor),
-    registerHistory(editor, createEmptyHistoryState(), historyDelay),
+    registerHistory(editor, createEmptyHistoryState(), stepPauseMs),
     registerList(editor),
     registerNestedElementResolver(
       editor,

@@ -7,6 +7,7 @@ import {
   $isRangeSelection,
   $isTextNode,
   $setSelection,
+  type ElementNode,
   type LexicalNode,
   type RangeSelection,
   type TextNode,
@@ -168,7 +169,7 @@ function $takesText(selection: RangeSelection): boolean {
   })
 }
 
-export const $blockOf = (node: LexicalNode): LexicalNode | null => {
+export const $blockOf = (node: LexicalNode): ElementNode | null => {
   for (let each: LexicalNode | null = node; each; each = each.getParent())
     if ($isElementNode(each) && !each.isInline()) return each
   return null

@@ -134,3 +134,18 @@ test('letters taken away one by one are one suggestion, also when the text is re
   expect(surface.state.getSnapshot().suggestions).toMatchObject([{ kind: 'delete', deleted: ' sail.' }])
   expect(surface.text.write()).toBe('First we{-- **sail**.--}{>>@Ada Holm<<}')
 })
+
+test('a word that was typed, and one that was taken away, are one step back each', async () => {
+  const surface = await suggestIn('First we sail.')
+  await userEvent.keyboard('{Control>}{End}{/Control} Then eat.')
+  await userEvent.keyboard('{Control>}{Home}{/Control}{Delete}{Delete}{Delete}')
+  const added = 'First we sail.{++ Then eat.++}{>>@Ada Holm<<}'
+  const write = () => surface.text.write()
+  expect(write()).toBe(`{--Fir--}{>>@Ada Holm<<}${added.slice(3)}`)
+  surface.undo()
+  await expect.poll(write).toBe(added)
+  surface.undo()
+  await expect.poll(write).toBe('First we sail.')
+  surface.redo()
+  await expect.poll(write).toBe(added)
+})

@@ -2,7 +2,6 @@ import {
   $addUpdateTag,
   $getNodeByKey,
   $getSelection,
-  $isElementNode,
   $isRangeSelection,
   $isTextNode,
   $setSelection,
@@ -33,10 +32,12 @@ import {
   OUTDENT_CONTENT_COMMAND,
   PASTE_COMMAND,
   REMOVE_TEXT_COMMAND,
+  UNDO_COMMAND,
 } from 'lexical'
 import { cleanAuthor } from '../markup/suggestion-node.ts'
 import { $placeComposition, compositionMark } from './composition-place.ts'
 import { $blockOf, $suggestDeletion, $suggestDeletionFrom, $suggestText, type Granularity } from './suggest-changes.ts'
+import { createTypingSteps } from './typing-steps.ts'
 
 const deletions: Readonly<Record<string, readonly [isBackward: boolean, granularity: Granularity]>> = {
   deleteContent: [true, 'character'],
@@ -77,10 +78,12 @@ const textOf = (event: InputEvent): string => event.data ?? event.dataTransfer?.
 export function registerSuggestingMode(editor: LexicalEditor, name: string): () => void {
   const author = cleanAuthor(name)
   let beforeComposition: EditorState | null = null
+  const steps = createTypingSteps(editor)
   const on = <T>(command: LexicalCommand<T>, handle: (payload: T) => boolean) =>
     editor.registerCommand(command, handle, COMMAND_PRIORITY_CRITICAL)
   const remove = (granularity: Granularity) => (isBackward: boolean) => {
     $dropLostComposition()
+    steps.$join(`${granularity} ${isBackward}`)
     $suggestDeletionFrom(isBackward, granularity, author)
     return true
   }
@@ -94,6 +97,7 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
     const [range] = event.getTargetRanges()
     if (event.inputType === 'insertReplacementText' && range && $isRangeSelection(selection))
       selection.applyDOMRange(range)
+    steps.$join(event.inputType)
     const deletion = deletions[event.inputType]
     if (deletion) $suggestDeletionFrom(...deletion, author)
     else if (insertions.has(event.inputType)) $suggestText(textOf(event), author)
@@ -125,7 +129,7 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
     const block = $blockOf(caret.anchor.getNode())
     // It moves along when its text goes.
     $setSelection(caret.clone())
-    for (const node of $isElementNode(block) ? block.getAllTextNodes() : []) {
+    for (const node of block?.getAllTextNodes() ?? []) {
       const old = before._nodeMap.get(node.getKey())
       const marked = $isTextNode(old) ? old.__text : ''
       const text = marked.replaceAll(compositionMark, '')
@@ -166,6 +170,10 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
     }),
     on(COMPOSITION_END_COMMAND, ({ data }) => {
       queueMicrotask(() => finishComposition(data))
+      return false
+    }),
+    on(UNDO_COMMAND, () => {
+      steps.end()
       return false
     }),
     // At the start of a list the key would end the list.
