@@ -79,6 +79,7 @@ test.each<[name: string, markdown: string, outline: string]>([
     '- [ ] a {++b++}\n- [x] c\n\n1. d',
     '[list: [listitem: a [insert by Someone: b]][listitem: c]][list: [listitem: d]]',
   ],
+  ['a quote of two paragraphs', '> a\n>\n> b', '[quote: a⏎⏎b]'],
   ['a quote with a break in a suggestion', '> a {++b\nc++} d', '[quote: a [insert by Someone: b⏎c] d]'],
 ])('reads, writes and reads %s', (_, markdown, expected) => {
   expect(outlineOf(open(markdown).editor)).toBe(expected)
@@ -95,7 +96,7 @@ test('a suggestion is written with its author, whose name is made fit', () => {
 
 test('text that only looks like marks stays text', () => {
   const { editor, text } = open('x')
-  const typed = ['{++a++}', '- b', '1. c', '# d', '[ ] e', '*f* _g_ `h` ~~i~~ \\* &#35; [j](k)', '{==l==}{>>#m<<}']
+  const typed = ['{++a++}', '- b', '>', '1. c', '# d', '[ ] e', '*f* _g_ `h` ~~i~~ \\* &#35; [j](k)', '{==l==}{>>#m<<}']
   for (const each of typed) {
     editor.update(() => $getRoot().getAllTextNodes()[0]!.setTextContent(each), { discrete: true })
     expect(outlineOf(open(text.write()).editor)).toBe(`[paragraph: ${each}]`)

@@ -23,10 +23,17 @@ import { $isParagraphNode, $isTextNode, type TextNode } from 'lexical'
 import { heldLineBreak } from './scan-markup.ts'
 import { $isSuggestionNode, cleanAuthor } from './suggestion-node.ts'
 
+/** A quote of several paragraphs has lines that are nothing but the sign. */
+const quote: ElementTransformer = {
+  ...QUOTE,
+  regExp: /^>(?:\s|$)/,
+  export: (node, ...rest) => QUOTE.export(node, ...rest)?.replaceAll(/^> $/gm, '>') ?? null,
+}
+
 /** Named one by one: the whole set also has a rule for highlights, whose marks are those of a comment. */
 export const markdownTransformers: Transformer[] = [
   HEADING,
-  QUOTE,
+  quote,
   CODE,
   ORDERED_LIST,
   // Before the plain list, which would take its lines.
@@ -112,7 +119,7 @@ const plainText = written((node, _, exportFormat) => {
 })
 
 /** Text that begins like a heading or a list, but is none. */
-const blockStart = /(^|\n)([ \t]*)(#{1,6}|[-+>]|\d+(?=\.))(?=\.?\s)/g
+const blockStart = /(^|\n)([ \t]*)((?:#{1,6}|[-+]|\d+(?=\.))(?=\.?\s)|>(?=\s|$))/g
 
 const paragraph: ElementTransformer = {
   type: 'element',
