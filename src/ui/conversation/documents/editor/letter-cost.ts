@@ -6,11 +6,14 @@ import type { LexicalEditor } from 'lexical'
  * At every letter the toolkit would look through all blocks for text that has no block around it. Whatever comes into a
  * document comes in blocks.
  */
-export const trustBlocks = (editor: LexicalEditor) => editor._nodes.get('root')?.transforms.clear()
+export const trustBlocks = (editor: LexicalEditor) => editor._nodes.get('root')!.transforms.clear()
 
 /** Every change copies what was added since the nodes were last put in order, which after the opening is half of them. */
-export const putNodesInOrder = (editor: LexicalEditor) =>
-  (editor.getEditorState()._nodeMap as { compact?: (isForced: boolean) => void }).compact?.(true)
+export function putNodesInOrder(editor: LexicalEditor): void {
+  const nodes: unknown = editor.getEditorState()._nodeMap
+  // Those of a short document are never out of order.
+  if (!(nodes instanceof Map)) (nodes as { compact(isForced: boolean): void }).compact(true)
+}
 
 /**
  * Whenever anything on the page changes, React counts all letters before the caret of the element that is being written
