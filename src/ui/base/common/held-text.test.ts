@@ -5,7 +5,7 @@ import { createHeldText, type VersionedText } from './held-text.ts'
 type Text = VersionedText<number>
 
 /** A record that others can change too, the part of it that was last read, and the draft on disk. */
-function open({ isDiskFull = false, cutAnswers = 0 } = {}) {
+function open({ isDiskFull = false, cutAnswers = 0, answered = Promise.resolve() } = {}) {
   const service = { current: { text: 'Theirs', version: 1 } as Text, read: { text: 'Theirs', version: 1 } as Text }
   const disk = { draft: undefined as Text | undefined }
   const openEditor = () =>
@@ -18,6 +18,7 @@ function open({ isDiskFull = false, cutAnswers = 0 } = {}) {
         if (version !== service.current.version) throw new TavApiError('Changed meanwhile.', { status: 409 })
         service.current = { text, version: version + 1 }
         if (cutAnswers-- > 0) throw new Error('The line was cut.')
+        await answered
         service.read = service.current
       },
       draft: {
@@ -65,6 +66,25 @@ test('a lost answer is no failure when the text was saved', async () => {
   editor.setText('Mine again')
   expect(await editor.save()).toBe(true)
   expect(service.current).toEqual({ text: 'Mine again', version: 3 })
+})
+
+test('what is written in a second view while the first one saves is kept, and saved over the first', async () => {
+  const answer = Promise.withResolvers<void>()
+  const { service, disk, editor, openEditor } = open({ answered: answer.promise })
+  editor.setText('Mine')
+  const saved = editor.save()
+  const next = openEditor()
+  service.read = { text: 'Mine', version: 1 }
+  next.savedChanged()
+  expect(disk.draft?.text).toBe('Mine')
+  next.setText('Mine, and more')
+  answer.resolve()
+  expect(await saved).toBe(true)
+  expect(disk.draft).toEqual({ text: 'Mine, and more', version: 2 })
+
+  expect(await next.save()).toBe(true)
+  expect(service.current).toEqual({ text: 'Mine, and more', version: 3 })
+  expect(disk.draft).toBeUndefined()
 })
 
 test('a text that was taken back leaves no draft', () => {

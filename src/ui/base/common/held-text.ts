@@ -48,6 +48,8 @@ export interface HeldText extends ReadableStore<HeldTextState> {
  */
 export function createHeldText<Version>({ saved, refresh, write, draft }: HeldTextOptions<Version>): HeldText {
   let typed = draft?.get() ?? null
+  /** A text that may be saved without an answer: sent from here, or from a view that was left meanwhile. */
+  let sent = typed
   const store = createSnapshotStore<HeldTextState>({
     text: typed?.text ?? null,
     pending: false,
@@ -64,7 +66,21 @@ export function createHeldText<Version>({ saved, refresh, write, draft }: HeldTe
     await draft?.set(next)
   }
 
+  /** Of a text that was sent. What the person has written since in another view stays on the disk. */
+  async function replace(old: VersionedText<Version>, next: VersionedText<Version> | null): Promise<void> {
+    const stored = draft?.get()
+    if (!draft || (stored?.text === old.text && stored.version === old.version)) return hold(next)
+    typed = next
+    set({ text: next?.text ?? null })
+    // It goes on from the text that is saved now.
+    const current = saved()
+    if (next === null && current && stored?.version === old.version)
+      await draft.set({ text: stored.text, version: current.version })
+  }
+
   async function send(next: VersionedText<Version>): Promise<void> {
+    const before = sent
+    sent = next
     try {
       await write(next)
     } catch (error) {
@@ -74,7 +90,10 @@ export function createHeldText<Version>({ saved, refresh, write, draft }: HeldTe
       const current = saved()
       if (current?.text === next.text) return
       if (isConflict(error) && current) {
-        await hold({ text: next.text, version: current.version }).catch(() => undefined)
+        const renewed = { text: next.text, version: current.version }
+        await replace(next, renewed).catch(() => undefined)
+        // Nobody else was faster: it is the person's own text of before, whose answer never came.
+        if (current.text === before?.text) return send(renewed)
         set({ isOutdated: true })
       }
       throw error
@@ -87,7 +106,8 @@ export function createHeldText<Version>({ saved, refresh, write, draft }: HeldTe
 
     setText(text) {
       const current = saved()
-      const version = typed?.version ?? current?.version
+      const isBasedOnOwn = current !== undefined && current.text === sent?.text
+      const version = isBasedOnOwn ? current.version : (typed?.version ?? current?.version)
       if (store.getSnapshot().pending || version === undefined) return
       set({ saved: false })
       const isTakenBack = text === current?.text
@@ -105,7 +125,8 @@ export function createHeldText<Version>({ saved, refresh, write, draft }: HeldTe
         set({ pending: false, error })
         return false
       }
-      await hold(null).catch(() => undefined)
+      sent = null
+      await replace(typed ?? next, null).catch(() => undefined)
       set({ pending: false, saved: true, isOutdated: false })
       return true
     },
@@ -123,7 +144,10 @@ export function createHeldText<Version>({ saved, refresh, write, draft }: HeldTe
     },
 
     savedChanged() {
-      if (store.getSnapshot().pending || !typed || typed.text !== saved()?.text) return
+      const current = saved()
+      if (store.getSnapshot().pending || !typed || typed.text !== current?.text) return
+      // Shown before the service has taken it: another view still saves it.
+      if (typed.version === current.version) return
       set({ isOutdated: false })
       hold(null).catch(() => undefined)
     },
