@@ -98,7 +98,7 @@ function AutomationContent({ control, state, automation }: PartProps & { automat
   )
 }
 
-function DefinitionEditor({ control, state: { draft, saving } }: PartProps) {
+function DefinitionEditor({ control, state: { automation, draft, isOutdated, saving } }: PartProps) {
   return (
     <form
       className="flex flex-col gap-3"
@@ -107,6 +107,17 @@ function DefinitionEditor({ control, state: { draft, saving } }: PartProps) {
         void control.save()
       }}
     >
+      {isOutdated && (
+        <Callout
+          tone="warning"
+          title="Somebody else saved a new version meanwhile"
+          description="Saving puts your definition in its place. Cancel keeps theirs."
+        >
+          <Text as="div" mono breakWords className="mt-1.5 max-h-48 overflow-y-auto text-ui-sm whitespace-pre-wrap">
+            {JSON.stringify(automation?.version.definition, null, 2)}
+          </Text>
+        </Callout>
+      )}
       <Field label="Definition" description="Saving creates a new version. Existing runs keep their original version.">
         <Textarea
           minRows={12}

@@ -26,13 +26,13 @@ interface Held {
 }
 
 /** Starts, saves and changes wait until the test answers them. */
-async function openOn(key: string, signIn: object = {}) {
+async function openOn(key: string, signIn: object = {}, read: object = {}) {
   const held: Held[] = []
   const hold = (name: string) => (call: Record<string, unknown>) =>
     new Promise((resolve, reject) => held.push({ name, call, resolve, reject }))
   const api = {
     automations: async () => ({ items: [] }),
-    automation: async ({ automationKey }: { automationKey: string }) => record(automationKey),
+    automation: async ({ automationKey }: { automationKey: string }) => record(automationKey, read),
     workflowRuns: async () => ({ items: [] }),
     runAutomation: hold('run'),
     saveAutomation: hold('save'),
@@ -112,6 +112,30 @@ test('a refused save keeps what was written, and text that is no JSON is not sen
   held[0]!.reject(new TavApiError('It changed.', { status: 409 }))
   await saved
   expect(state()).toMatchObject({ error: 'It changed.', editing: true, draft: '{"steps": []}', saving: false })
+})
+
+test('a definition that somebody else overtook is saved over theirs once the person knows', async () => {
+  const [signIn, read] = [{}, {} as { revision?: number }]
+  const { control, held, state } = await openOn('a', signIn, read)
+  control.edit()
+  control.setDraft('{"steps": [1]}')
+  const refused = control.save()
+  read.revision = 2
+  held[0]!.reject(new TavApiError('It changed.', { status: 409 }))
+  await refused
+  expect(state()).toMatchObject({ editing: true, isOutdated: true, error: null, draft: '{"steps": [1]}' })
+
+  // Also after a look at something else.
+  control.dispose()
+  const again = await openOn('a', signIn, read)
+  again.control.edit()
+  expect(again.state()).toMatchObject({ isOutdated: true, draft: '{"steps": [1]}' })
+  const saved = again.control.save()
+  expect(again.held[0]!.call).toMatchObject({ definition: { steps: [1] }, expectedRevision: 2 })
+  again.held[0]!.resolve(record('a', { revision: 3 }))
+  await saved
+  again.control.edit()
+  expect(again.state()).toMatchObject({ isOutdated: false, draft: '{}' })
 })
 
 test('a schedule goes back with what the person cannot see', () => {

@@ -1,5 +1,5 @@
 import stableJson from 'fast-json-stable-stringify'
-import { errorText, type FieldErrors, isAccessLost, TavApiError } from '#shared/api-error.ts'
+import { errorText, type FieldErrors, isAccessLost, isConflict, TavApiError } from '#shared/api-error.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { keptValuesOf } from '#ui/base/common/kept-state.ts'
@@ -20,6 +20,8 @@ export interface AutomationState {
   readonly editing: boolean
   /** The definition as it is being written. */
   readonly draft: string
+  /** Somebody else has saved another version since the draft was begun. */
+  readonly isOutdated: boolean
   readonly saving: boolean
   readonly starting: boolean
   /** The run that was started here last. */
@@ -64,6 +66,7 @@ const closed: AutomationState = {
   runsError: null,
   editing: false,
   draft: '',
+  isOutdated: false,
   saving: false,
   starting: false,
   openedRun: null,
@@ -77,6 +80,12 @@ const idle = { editing: false, saving: false, starting: false } as const
 const unavailable: ChangeResult = {
   ok: false,
   error: 'Automation controls are unavailable. Refresh and try again.',
+}
+
+/** A definition that is being written, and the revision that it was begun on. */
+interface Draft {
+  readonly text: string
+  readonly revision: number
 }
 
 const failureText = (error: unknown) => errorText(error, 'Could not load automations. Try again.')
@@ -118,7 +127,8 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   const requestIds = new Map<string, string>()
   /** Definitions that are being written. Whoever goes elsewhere meanwhile finds theirs again. */
   const drafts = signIn ? keptValuesOf(signIn) : new Map<string, unknown>()
-  const draftName = () => `definition:${state().automation?.version.id}`
+  const draftName = () => `definition:${state().automation?.id}`
+  const keptDraft = () => drafts.get(draftName()) as Draft | undefined
 
   const invalidate = () => {
     generation++
@@ -211,6 +221,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     }
   }
 
+  /** What stands there in place of the known revision, and whether it is the draft: its answer may have been lost. */
+  async function readNewer(automationKey: string, known: Automation, draft: string) {
+    const automation = await api.automation({ ...call, automationKey })
+    if (automation.revision === known.revision) return null
+    return { automation, isDraft: stableJson(automation.version.definition) === stableJson(JSON.parse(draft)) }
+  }
+
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
@@ -245,35 +262,39 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     edit() {
       const { automation } = state()
       if (!automation?.can_manage) return
-      const left = drafts.get(draftName())
-      const draft = typeof left === 'string' ? left : JSON.stringify(automation.version.definition, null, 2)
-      update({ draft, editing: true })
+      const left = keptDraft()
+      const draft = left?.text ?? JSON.stringify(automation.version.definition, null, 2)
+      update({ draft, editing: true, isOutdated: left !== undefined && left.revision !== automation.revision })
     },
-    setDraft(draft) {
-      drafts.set(draftName(), draft)
-      update({ draft })
+    setDraft(text) {
+      const { automation } = state()
+      if (automation) drafts.set(draftName(), { text, revision: keptDraft()?.revision ?? automation.revision })
+      update({ draft: text })
     },
     async save() {
       const { automation, selected, saving, draft } = state()
       if (!automation || selected === null || saving) return
       const current = generation
       const name = draftName()
+      const finish = (changed: Automation) => {
+        drafts.delete(name)
+        if (current === generation) update({ automation: changed, editing: false, saving: false })
+      }
       update({ saving: true, error: null })
       try {
         const definition: unknown = JSON.parse(draft)
         if (!isObject(definition)) throw new Error('Enter a JSON object.')
-        const changed = await api.saveAutomation({
-          ...call,
-          automationKey: selected,
-          definition,
-          expectedRevision: automation.revision,
-        })
-        drafts.delete(name)
-        if (current === generation) update({ automation: changed, editing: false, saving: false })
+        const expectedRevision = automation.revision
+        finish(await api.saveAutomation({ ...call, automationKey: selected, definition, expectedRevision }))
       } catch (error) {
+        const newer = isConflict(error) ? await readNewer(selected, automation, draft).catch(() => null) : null
+        if (newer?.isDraft) return finish(newer.automation)
         if (current !== generation) return
         noteFailure(error)
-        update({ error: failureText(error), saving: false })
+        if (!newer) return update({ error: failureText(error), saving: false })
+        // Now the person knows, and the next save goes over it.
+        if (!drafts.has(name)) drafts.set(name, { text: draft, revision: automation.revision })
+        update({ automation: newer.automation, isOutdated: true, saving: false })
       }
     },
     cancel() {
