@@ -90,6 +90,23 @@ test('who manages an agent makes it private; to others it offers no change', asy
   expect(await remove.count()).toBe(0)
 })
 
+test('a secret is replaced once, and only by another one', async () => {
+  await openSetup('Ledger', 'Secrets')
+  const value = sidePanel().getByLabel('Secret value')
+  const save = sidePanel().getByRole('button', { name: 'Save secret' })
+  await sidePanel().getByRole('button', { name: 'Replace NPM_TOKEN' }).click()
+  expect(await save.isDisabled()).toBe(true)
+  await value.fill('new')
+  house.service.faults.set({
+    requests: [{ on: 'PATCH /environment', do: 'answer', status: 500, error: 'Busy.', times: 1 }],
+  })
+  await save.click()
+  await sidePanel().getByText('Busy.').waitFor()
+  await save.click()
+  await sidePanel().getByText('Secret saved').waitFor()
+  await value.waitFor({ state: 'detached' })
+})
+
 test('from a personal plan to a model of the service, the next message carries the picked model', async () => {
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Moss' }).first().click()
   const picker = page.getByRole('button', { name: /Model and reasoning/ })

@@ -21,6 +21,8 @@ export interface RecordControl<T> extends ReadableStore<RecordState<T>> {
   /** One change at a time. `write` gives the record as it is afterwards, and ends by itself also after `close`. */
   save(write: (current: T) => Promise<T>, failure?: string): Promise<boolean>
   replace(data: T | null): void
+  /** The person begins something else. */
+  forgetError(): void
   /** Nothing that is under way shows any more. */
   close(): void
 }
@@ -43,6 +45,7 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
     replace: (data) => set({ data }),
+    forgetError: () => set({ error: null, fieldErrors: null }),
 
     async load(readNow = read) {
       if (store.getSnapshot().pending) return false

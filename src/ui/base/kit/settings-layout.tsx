@@ -1,34 +1,23 @@
-import {
-  Children,
-  Fragment,
-  isValidElement,
-  useId,
-  type HTMLAttributes,
-  type ReactElement,
-  type ReactNode,
-} from 'react'
+import { Children, Fragment, isValidElement, useId, type HTMLAttributes, type ReactNode } from 'react'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 
 interface Row {
-  key: string | number
+  key: string
   content: ReactNode
 }
 
-/** The rows among the children. Fragments are opened up, so that every row gets its own line. */
+/**
+ * The rows among the children. Fragments are opened up, so that every row gets its own line. A key of a row that comes
+ * in a list counts in this list only.
+ */
 function settingsRows(children: ReactNode, openFragments: boolean, prefix = ''): Row[] {
-  const rows: Row[] = []
-  Children.forEach(children, (child, index) => {
-    if (child === null || child === undefined || typeof child === 'boolean') return
-    const element = isValidElement(child) ? (child as ReactElement<{ children?: ReactNode }>) : null
+  return Children.toArray(children).flatMap((child, index): Row | Row[] => {
+    const element = isValidElement<{ children?: ReactNode }>(child) ? child : null
     const key = `${prefix}${element?.key ?? index}`
-    if (openFragments && element?.type === Fragment) {
-      rows.push(...settingsRows(element.props.children, true, `${key}/`))
-    } else {
-      rows.push({ key, content: child })
-    }
+    if (openFragments && element?.type === Fragment) return settingsRows(element.props.children, true, `${key}/`)
+    return { key, content: child }
   })
-  return rows
 }
 
 export interface SettingsSectionProps extends Omit<PartProps<'section'>, 'title'> {

@@ -40,6 +40,12 @@ function EnvironmentVariables() {
 
   const isExplained = edited !== null && Boolean(fieldErrors?.name ?? fieldErrors?.value)
 
+  function edit(name: string | null): void {
+    control.forgetError()
+    setStatus(null)
+    setEdited(name)
+  }
+
   async function change(name: string, body: VariableChange, done: string): Promise<boolean> {
     setStatus(null)
     const isSaved = await control.save(({ version }) =>
@@ -62,20 +68,20 @@ function EnvironmentVariables() {
       title="Environment variables"
       action={
         edited === null && (
-          <Button variant="outline" size="compact" disabled={pending} onClick={() => setEdited('')}>
+          <Button variant="outline" size="compact" disabled={pending} onClick={() => edit('')}>
             Add variable
           </Button>
         )
       }
     >
-      {!isExplained && <SaveFailure state={{ error, loading }} control={control} />}
+      {error && !isExplained && <SaveFailure state={{ error, loading }} control={control} />}
       {edited !== null && (
         <SecretForm
           key={edited}
           name={edited}
           pending={pending}
           fieldErrors={fieldErrors}
-          onCancel={() => setEdited(null)}
+          onCancel={() => edit(null)}
           onSave={async (name, value) => {
             if (await change(name, { value }, 'Secret saved')) setEdited(null)
           }}
@@ -98,7 +104,7 @@ function EnvironmentVariables() {
           key={variable.name}
           variable={variable}
           disabled={pending}
-          onReplace={() => setEdited(variable.name)}
+          onReplace={() => edit(variable.name)}
           onRemove={async () => {
             const isRemoved = await change(variable.name, { value: null }, 'Secret removed')
             if (!isRemoved) throw new Error(control.getSnapshot().error ?? 'The secret could not be removed.')
@@ -175,12 +181,14 @@ interface SecretFormProps {
 function SecretForm({ name: givenName, pending, fieldErrors, onCancel, onSave }: SecretFormProps) {
   const [name, setName] = useState(givenName)
   const [value, setValue] = useState('')
+  // An empty field is no wish to have the old value gone.
+  const isIncomplete = isBlank(name) || (givenName !== '' && value === '')
   return (
     <form
       autoComplete="off"
       onSubmit={(event: FormEvent) => {
         event.preventDefault()
-        if (!isBlank(name)) void onSave(name.trim(), value)
+        if (!isIncomplete) void onSave(name.trim(), value)
       }}
       className="flex flex-col gap-3"
     >
@@ -216,7 +224,7 @@ function SecretForm({ name: givenName, pending, fieldErrors, onCancel, onSave }:
         <Button variant="ghost" size="compact" disabled={pending} onClick={onCancel}>
           Cancel
         </Button>
-        <Button type="submit" variant="primary" size="compact" busy={pending} disabled={isBlank(name)}>
+        <Button type="submit" variant="primary" size="compact" busy={pending} disabled={isIncomplete}>
           {pending ? 'Saving…' : 'Save secret'}
         </Button>
       </div>
