@@ -131,7 +131,7 @@ interface CreateFormProps extends PartProps {
 const showNotice = (notice: Element | null) => notice?.scrollIntoView({ block: 'nearest' })
 
 function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps) {
-  const { name, visibility, connectionGrants, operation, pending, error, fieldErrors } = state
+  const { name, visibility, connectionGrants, operation, canStartOver, pending, error, fieldErrors } = state
   const canCreate = useShell(canCreateAgents)
   const isLocked = pending || operation !== null
   const nameField = useRef<HTMLInputElement>(null)
@@ -157,6 +157,13 @@ function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps)
           tone="warning"
           role="status"
           description="We couldn’t confirm your Orlet was created. Retry to recover the same one."
+          action={
+            canStartOver && (
+              <Button variant="outline" size="compact" onClick={store.startOver}>
+                Start over
+              </Button>
+            )
+          }
         />
       )}
       {!canCreate && <Callout description="New Orlets can’t be created in this workspace right now." />}

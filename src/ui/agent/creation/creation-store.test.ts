@@ -48,12 +48,41 @@ test('an agent whose answer was lost is found again, though the plan allows no o
   expect(store.getSnapshot()).toMatchObject({ pending: false, operation: { name: 'Harbour' } })
 
   await store.submit()
-  expect(keys).toHaveLength(1)
+  expect(new Set(keys).size).toBe(1)
   expect(workspace.getShellSnapshot()).toMatchObject({
     creating: false,
     page: { selected_agent: { id: 'agent_Harbour' } },
   })
   expect(store.getSnapshot()).toMatchObject({ name: '', operation: null, createdAgentId: null, error: null })
+})
+
+test('a retry takes no agent that a teammate has given the same name', async () => {
+  const { service, store, workspace, keys } = await openCreation((make, tryNumber) =>
+    tryNumber === 1 ? lineCut() : { status: 200, body: make() },
+  )
+  store.update({ name: 'Harbour', visibility: 'organization' })
+  await store.submit()
+  const theirs = { name: 'Harbour', status: 'active', can_manage: true, visibility: 'organization' } as const
+  service.agents.set('agent_theirs', { id: 'agent_theirs', ...theirs })
+  await store.submit()
+  expect(workspace.getShellSnapshot().page?.selected_agent?.id).toBe('agent_Harbour')
+  expect(new Set(keys).size).toBe(1)
+})
+
+test('a request that fails again and again can be given up and changed', async () => {
+  const { store, workspace, keys } = await openCreation((make, tryNumber) =>
+    tryNumber < 3 ? { status: 500, body: { error: 'Out of order.' } } : { status: 200, body: make() },
+  )
+  store.update({ name: 'One', visibility: 'organization' })
+  await store.submit()
+  expect(store.getSnapshot()).toMatchObject({ operation: { name: 'One' }, canStartOver: false })
+  await store.submit()
+  expect(store.getSnapshot().canStartOver).toBe(true)
+  store.startOver()
+  store.update({ name: 'Two' })
+  await store.submit()
+  expect(workspace.getShellSnapshot().page?.selected_agent?.id).toBe('agent_Two')
+  expect(new Set(keys).size).toBe(2)
 })
 
 test('a plain refusal lets the person change the name, and the next try has its own key', async () => {

@@ -20,6 +20,8 @@ export interface CreationState extends CreationFields {
   /** The request whose answer is not known. It keeps its key, so that another try finds the same agent. */
   readonly operation: PendingCreation | null
   readonly createdAgentId: string | null
+  /** Another try has failed too. */
+  readonly canStartOver: boolean
   readonly pending: boolean
   readonly error: string | null
   readonly fieldErrors: FieldErrors | null
@@ -30,6 +32,8 @@ export interface CreationStore extends ReadableStore<CreationState> {
   update(change: Partial<CreationFields>): void
   /** Creates the agent, or opens the one that is there. Tells whether the person is with it now. */
   submit(): Promise<boolean>
+  /** Gives up a request that stays without an answer, so that the person can change it. */
+  startOver(): void
 }
 
 export interface CreationServices {
@@ -73,7 +77,13 @@ function requestBody({ name, visibility, connectionGrants }: PendingCreation) {
  */
 export function createCreationStore({ cache, organizationId, api, workspace }: CreationServices): CreationStore {
   const read = () => fieldsOf(cache.creationDrafts.get(draftId))
-  const store = createSnapshotStore<CreationState>({ ...read(), pending: false, error: null, fieldErrors: null })
+  const store = createSnapshotStore<CreationState>({
+    ...read(),
+    canStartOver: false,
+    pending: false,
+    error: null,
+    fieldErrors: null,
+  })
   const set = (change: Partial<CreationState>) => store.set({ ...store.getSnapshot(), ...change })
   followRows(cache.creationDrafts, () => {
     const stored = read()
@@ -101,11 +111,16 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
     return !cache.disposed && data === cache && creating && !localCreation
   }
 
-  /** Those of other people do not count. */
-  const agentsNamed = (name: string) =>
-    cache.agents.toArray
-      .filter(({ value }) => value.name === name.trim() && value.can_manage !== false)
-      .map(({ id }) => id)
+  const agentsNamed = (name: string) => cache.agents.toArray.filter(({ value }) => value.name === name)
+
+  /** One that the first try may have made. */
+  const findMade = ({ name, visibility, namesakeIds }: PendingCreation) =>
+    agentsNamed(name).find(
+      ({ id, value }) =>
+        namesakeIds?.includes(id) === false &&
+        value.can_manage !== false &&
+        (value.visibility ?? visibility) === visibility,
+    )?.id
 
   async function create(): Promise<string | null> {
     const { operation: recorded, name, visibility, connectionGrants } = store.getSnapshot()
@@ -114,23 +129,26 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
       name: name.trim(),
       visibility,
       connectionGrants,
-      namesakeIds: agentsNamed(name),
+      namesakeIds: agentsNamed(name.trim()).map(({ id }) => id),
     }
     await saveQuietly({ operation })
     const isCurrent = () => !cache.disposed && store.getSnapshot().operation?.key === operation.key
     if (recorded) {
-      // The first try may have made the agent, and another one may be refused because of it.
       await cache.agents.utils.refetch({ throwOnError: true })
       if (!isCurrent()) return null
-      const { namesakeIds } = operation
-      const earlier = namesakeIds && agentsNamed(operation.name).find((id) => !namesakeIds.includes(id))
-      if (earlier) return earlier
+      // One of the team may be somebody else's, so there the service has to tell.
+      const made = operation.visibility === 'private' && findMade(operation)
+      if (made) return made
     }
     try {
       const { id } = await api.agents.create({ organizationId, key: operation.key, body: requestBody(operation) })
       return isCurrent() ? id : null
     } catch (error) {
-      if (isRefused(error) && isCurrent()) await saveQuietly({ operation: null })
+      if (!isRefused(error) || !isCurrent()) throw error
+      // It may be refused because the first try has made the last one that the plan allows.
+      const made = recorded && findMade(operation)
+      if (made) return made
+      await saveQuietly({ operation: null })
       throw error
     }
   }
@@ -169,7 +187,7 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
         const snapshot = workspace.getShellSnapshot()
         if (snapshot.data !== cache || !canCreateAgents(snapshot) || (!operation && isBlank(name))) return false
       }
-      set({ pending: true, error: null, fieldErrors: null })
+      set({ pending: true, canStartOver: false, error: null, fieldErrors: null })
       let isOpened = false
       try {
         const agentId = createdAgentId ?? (await create())
@@ -179,12 +197,20 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
         }
       } catch (error) {
         set({
+          canStartOver: operation !== null,
           error: errorText(error, 'Creation could not be confirmed. Retry the same request.'),
           fieldErrors: error instanceof TavApiError ? error.errors : null,
         })
       }
       set({ pending: false })
       return isOpened
+    },
+
+    startOver() {
+      const { pending, canStartOver } = store.getSnapshot()
+      if (cache.disposed || pending || !canStartOver) return
+      set({ canStartOver: false, error: null, fieldErrors: null })
+      void saveQuietly({ operation: null })
     },
   }
 }

@@ -33,6 +33,7 @@ export function AddMcpServerForm({ data, error, isConnecting, isBusy, onEdit, on
   const [saveError, setSaveError] = useState<string | null>(null)
   const body = draft?.body ?? emptyMcpBody
   const isSent = draft?.key !== undefined
+  const [isRetry, setIsRetry] = useState(false)
   const isLocked = isConnecting || isSent || isLoading
   const fieldErrors = error instanceof TavApiError ? (error.errors ?? {}) : {}
 
@@ -49,6 +50,7 @@ export function AddMcpServerForm({ data, error, isConnecting, isBusy, onEdit, on
       aria-label="Add an MCP server"
       onSubmit={(event: FormEvent) => {
         event.preventDefault()
+        setIsRetry(isSent)
         onConnect()
       }}
       className="flex max-w-120 flex-col gap-4"
@@ -110,9 +112,16 @@ export function AddMcpServerForm({ data, error, isConnecting, isBusy, onEdit, on
           {errorText(error, 'Could not connect the MCP server. Try again.')}
         </Text>
       )}
-      <Button type="submit" variant="primary" busy={isConnecting} disabled={isLoading || isBusy} className="self-start">
-        {isConnecting ? 'Connecting…' : isSent ? 'Continue connection' : 'Connect MCP server'}
-      </Button>
+      <div className="flex flex-wrap gap-2">
+        <Button type="submit" variant="primary" busy={isConnecting} disabled={isLoading || isBusy}>
+          {isConnecting ? 'Connecting…' : isSent ? 'Continue connection' : 'Connect MCP server'}
+        </Button>
+        {isSent && isRetry && error !== null && !isConnecting && (
+          <Button variant="outline" disabled={isBusy} onClick={() => edit({})}>
+            Start over
+          </Button>
+        )}
+      </div>
     </form>
   )
 }
