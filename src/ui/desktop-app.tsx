@@ -99,6 +99,9 @@ export function DesktopApp() {
     if (hasAnalytics) startAnalytics(workspace, life.signal).catch(() => undefined)
     if (standIn) void takeOver(workspace, standIn)
     void keepLastView(workspace, life.signal)
+    // When the page goes, the cache may be closed already.
+    const storeDraft = () => void workspace.flushDraft().catch(() => undefined)
+    addEventListener('beforeunload', storeDraft, { signal: life.signal })
     started.catch(setFailure)
     return () => {
       life.abort()

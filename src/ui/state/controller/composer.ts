@@ -100,10 +100,13 @@ function withUploadResults(files: readonly Attachment[], changed: readonly Attac
 const longText = 50_000
 const longTextPauseMs = 200
 
-type ComposerOperations = Pick<WorkspaceController, 'setComposer' | 'setText' | 'flushDraft'>
+interface ComposerOperations extends Pick<WorkspaceController, 'setComposer' | 'setText' | 'flushDraft'> {
+  /** Stores what still waits to be stored, as long as the conversation and its cache are there. */
+  storeWaiting(): Promise<void>
+}
 
 export function createComposer(state: ControllerState): ComposerOperations {
-  let isSavingLater = false
+  let waiting: ReturnType<typeof setTimeout> | undefined
 
   async function flushDraft(): Promise<void> {
     const draft = currentDraft(state)
@@ -119,13 +122,11 @@ export function createComposer(state: ControllerState): ComposerOperations {
     }
   }
 
-  function saveLater(): void {
-    if (isSavingLater) return
-    isSavingLater = true
-    setTimeout(() => {
-      isSavingLater = false
-      void saveChange()
-    }, longTextPauseMs)
+  async function storeWaiting(): Promise<void> {
+    if (waiting === undefined) return
+    clearTimeout(waiting)
+    waiting = undefined
+    await saveChange()
   }
 
   const setComposer: ComposerOperations['setComposer'] = (agentId, update, conversationId) => {
@@ -140,12 +141,14 @@ export function createComposer(state: ControllerState): ComposerOperations {
     if (fields.every((field) => after[field] === before[field])) return
     state.publish(after, 'composer')
     const isLongText = after.text !== before.text && after.text.length > longText
-    if (isLongText && after.attachments === before.attachments) saveLater()
+    if (isLongText && after.attachments === before.attachments)
+      waiting ??= setTimeout(() => void storeWaiting(), longTextPauseMs)
     else void saveChange()
   }
 
   return {
     flushDraft,
+    storeWaiting,
     setComposer,
     setText(text) {
       if (state.agentId !== null) setComposer(state.agentId, (values) => ({ ...values, text }))

@@ -505,6 +505,18 @@ test('an open conversation does not go on telling that the agents are missing', 
   expect(workspace.getSnapshot().data!.agents.size).toBe(2)
 })
 
+test.each<'dispose' | 'signOut'>(['dispose', 'signOut'])(
+  '%s stores the last letters of a long text first',
+  async (end) => {
+    const service = createScriptedService()
+    const workspace = await open(service)
+    const text = 'x'.repeat(60_000)
+    workspace.setText(text)
+    await workspace[end]()
+    expect(service.stored('drafts')).toMatchObject([{ text }])
+  },
+)
+
 test('each session has a workspace of its own', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

@@ -34,7 +34,7 @@ export function createWorkspaceController(
   const deliveryClock = options.deliveryRuntime ?? systemClock
   const { state, access } = createControllerState({ bridge, api, options, deliveryClock })
 
-  const composer = createComposer(state)
+  const { storeWaiting, ...composer } = createComposer(state)
   const send = createSend(state, composer.flushDraft, composer.setText)
   const refused: RefuseAgent = async (agentId, refusal) => {
     const isThread = state.getSnapshot().conversationId !== mainConversation
@@ -112,7 +112,11 @@ export function createWorkspaceController(
     closeUsage: () => state.conversation?.usage.close(),
     signIn: () => bridge.signIn(),
     signUp: () => (bridge.signUp ?? bridge.signIn)(),
-    signOut: () => bridge.signOut(),
+    async signOut() {
+      // Afterwards nobody can write to the cache.
+      await storeWaiting()
+      await bridge.signOut()
+    },
 
     async start() {
       void startLinks()
@@ -123,6 +127,7 @@ export function createWorkspaceController(
     },
 
     async dispose() {
+      void storeWaiting()
       state.selection++
       state.session++
       closeConversation(state)
