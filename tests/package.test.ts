@@ -10,9 +10,6 @@ import { eventually } from './support/house.ts'
 
 const run = promisify(execFile)
 
-/** Root sees neither the browser's sandbox nor its warnings, so the package is used by somebody without any rights. */
-const ordinaryUser = process.getuid?.() === 0 ? 65534 : undefined
-
 /** A package leaves tools out, so they get in with the browser. */
 const openBrowser = `#!/bin/sh
 for browser in /usr/lib/chromium/chromium $(command -v chromium google-chrome); do
@@ -39,7 +36,7 @@ test('a package that is only unpacked opens its window, and links to agents lead
   onTestFinished(desktop.close)
   const application = await startApplication({
     command: join(folder, 'package/usr/bin/quillmar-desktop'),
-    ...(ordinaryUser !== undefined && { uid: ordinaryUser }),
+    uid: ordinaryUser,
     origin: 'https://service.invalid',
     dataFolder: home,
     desktop,

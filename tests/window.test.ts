@@ -1,6 +1,9 @@
+import { spawnSync } from 'node:child_process'
+import { chown } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { DesktopBridge } from '#bridge/operations.ts'
+import { asUser, builtCore, ordinaryUser } from './support/application.ts'
 import { buildHouse, call, eventually } from './support/house.ts'
 
 test('the page knows when its window is minimised, and asks for less until it is back', async () => {
@@ -50,4 +53,20 @@ test('a window that was maximised and restored is where it was', async () => {
   await eventually(async () => expect((await place())[2]).toBe(1600))
   await pressTitle(800, 8)
   await eventually(async () => expect(await place()).toEqual(before))
+})
+
+// A clone in root's own folder is closed to everybody else.
+const canStart = spawnSync(process.execPath, ['--check', builtCore], asUser(ordinaryUser)).status === 0
+
+test.runIf(canStart)('the browser shows no warning above the page, also to whoever is not root', async () => {
+  const { start, openDesktop, dataFolder } = await buildHouse()
+  if (ordinaryUser !== undefined) await chown(dataFolder, ordinaryUser, ordinaryUser)
+  const { page } = await start({
+    desktop: await openDesktop(),
+    uid: ordinaryUser,
+    env: { HOME: dataFolder, XDG_CONFIG_HOME: dataFolder, XDG_DATA_HOME: dataFolder },
+    switches: ['--password-store=basic'],
+  })
+  await page.getByRole('button', { name: 'Sign in' }).waitFor()
+  expect(await page.evaluate(() => outerHeight - innerHeight)).toBe(0)
 })

@@ -7,7 +7,17 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { type Desktop, testBrowser } from './desktop.ts'
 import { withRealFocus } from './real-focus.ts'
 
-const builtCore = resolve(import.meta.dirname, '../..', process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'core/core.mjs')
+export const builtCore = resolve(
+  import.meta.dirname,
+  '../..',
+  process.env.QUILLMAR_BUILD_DIR ?? 'dist',
+  'core/core.mjs',
+)
+
+/** Root sees neither the browser's sandbox nor its warnings, so some tests run as somebody without any rights. */
+export const ordinaryUser = process.getuid?.() === 0 ? 65534 : undefined
+
+export const asUser = (uid: number | undefined) => (uid === undefined ? {} : { uid, gid: uid })
 
 export interface ApplicationOptions {
   readonly origin: string
@@ -19,7 +29,7 @@ export interface ApplicationOptions {
   /** Starts this in place of what was built. */
   readonly command?: string
   /** Of another user, which only root may name. */
-  readonly uid?: number
+  readonly uid?: number | undefined
   readonly env?: NodeJS.ProcessEnv
 }
 
@@ -55,7 +65,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       ...(options.switches ?? []),
     ],
     {
-      ...(options.uid !== undefined && { uid: options.uid, gid: options.uid }),
+      ...asUser(options.uid),
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...env,

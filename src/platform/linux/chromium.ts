@@ -54,12 +54,11 @@ function windowSwitches(options: ChromiumOptions): string[] {
     '--disable-hang-monitor',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
-    // Only our own site loads here. Both together let its page take over the blank page's process.
-    '--disable-site-isolation-trials',
-    '--renderer-process-limit=1',
     // On Linux the browser runs it without a sandbox anyway, so that a process of its own would only take memory.
     '--enable-features=NetworkServiceInProcess2',
-    '--disable-features=NetworkTimeServiceQuerying',
+    // Only our own site loads here. Without its isolation and with this limit its page takes over the blank page's process.
+    '--disable-features=SitePerProcess,NetworkTimeServiceQuerying',
+    '--renderer-process-limit=1',
     ...options.extraSwitches,
   ]
 }
@@ -74,8 +73,9 @@ function commonSwitches(profileFolder: string): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-extensions',
-    // For accounts and updates of its own it would still ask its maker at each start.
-    '--gaia-url=https://nobody.invalid',
+    // For accounts and updates of its own it would still ask its maker at each start. The shorter `--gaia-url` would show
+    // everybody a warning above the page.
+    '--gaia-config-contents={"urls":{"gaia_url":{"url":"https://nobody.invalid"}}}',
     '--component-updater=url-source=https://nobody.invalid',
     // Root cannot have the sandbox; the second switch hides the warning about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
