@@ -84,6 +84,8 @@ export default defineConfig({
     emptyOutDir: true,
     assetsInlineLimit: 0,
     license: process.env.QUILLMAR_PACKAGED === '1',
+    // Only the first view's scripts are waited for, and they have a limit of their own above.
+    chunkSizeWarningLimit: Infinity,
     // Each style that came later would make the browser compute those of the whole page anew.
     cssCodeSplit: false,
     modulePreload: {

@@ -1,9 +1,10 @@
 /** The application against the stand-in service, as a person would use it. Everything it keeps lies in `.dev/`. */
 import { spawn } from 'node:child_process'
-import { mkdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { delimiter, join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { connectSessionBus } from '#platform/linux/bus.ts'
+import { findBrowserProgram } from '#platform/linux/find-chromium.ts'
 import { startPrivateBus } from '#platform/linux/testing/private-bus.ts'
 import { runStep } from './run-steps.ts'
 
@@ -20,6 +21,27 @@ async function hasKeyring(): Promise<boolean> {
   const collection = await bus?.call(service, 'ReadAlias', 's', ['default']).catch(() => '/')
   bus?.close()
   return collection !== undefined && collection !== '/'
+}
+
+/** Gives a folder for the `PATH`, whose `xdg-open` starts a browser that root may use. */
+async function makeOpenerForRoot(): Promise<string> {
+  const programs = join(folder, 'programs')
+  const command = [
+    findBrowserProgram(),
+    `--user-data-dir=${join(folder, 'browser')}`,
+    '--no-sandbox',
+    // Hides the warning about that.
+    '--test-type',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--password-store=basic',
+    // Containers have little shared memory.
+    '--disable-dev-shm-usage',
+  ]
+  const words = command.map((word) => `'${word.replaceAll("'", String.raw`'\''`)}'`)
+  await mkdir(programs, { recursive: true })
+  await writeFile(join(programs, 'xdg-open'), `#!/bin/sh\nexec ${words.join(' ')} "$@"\n`, { mode: 0o700 })
+  return programs
 }
 
 // Whatever is missing here is said in one sentence; a stack would only hide it.
@@ -67,6 +89,9 @@ if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   switches.push('--headless', '--remote-debugging-port=0')
   env.BROWSER = join(root, 'scripts', 'approve-sign-in.mjs')
   delete env.XDG_CURRENT_DESKTOP
+} else if (process.getuid?.() === 0) {
+  console.log('You are root, so web addresses open in a Chromium without its sandbox, with a profile in .dev/browser.')
+  env.PATH = `${await makeOpenerForRoot()}${delimiter}${env.PATH}`
 }
 
 const app = spawn('npm', ['run', '--silent', 'app', '--', ...switches], { cwd: root, env, stdio: 'inherit' })
