@@ -42,3 +42,32 @@ test('the editor goes on where somebody is writing already, and nothing moves', 
   await userEvent.keyboard('R')
   await expect.poll(() => text).toBe('One\n\nthRee')
 })
+
+test('the editor leaves the focus to whoever writes elsewhere, and goes on at the end when it gets it', async () => {
+  await loadLateCode()
+  let text = 'Please delete '
+  const search = <input key="search" aria-label="Search" />
+  const { rerender } = render([search])
+  const field = page.getByRole('textbox', { name: 'Search' })
+  await userEvent.click(field)
+  await userEvent.keyboard('nig')
+  rerender([
+    search,
+    <MessageComposer
+      key="composer"
+      agentName="Moss"
+      draft={{ text }}
+      loadCommands={async () => []}
+      onSubmit={() => undefined}
+      onChange={(update) => ({ text } = update({ text }))}
+    />,
+  ])
+  const composer = page.getByRole('textbox', { name: 'Message Moss' })
+  await expect.element(composer).toHaveTextContent('Please delete')
+  await userEvent.keyboard('ht shift')
+  await expect.element(field).toHaveValue('night shift')
+
+  ;(composer.element() as HTMLElement).focus()
+  await userEvent.keyboard('pier 2')
+  await expect.poll(() => text).toBe('Please delete pier 2')
+})

@@ -3,7 +3,14 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import { ContentEditable } from '@lexical/react/LexicalContentEditable'
 import { LexicalExtensionComposer } from '@lexical/react/LexicalExtensionComposer'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
-import { defineExtension } from 'lexical'
+import {
+  $getPreviousSelection,
+  $getRoot,
+  $setSelection,
+  COMMAND_PRIORITY_LOW,
+  defineExtension,
+  FOCUS_COMMAND,
+} from 'lexical'
 import { useEffect, useEffectEvent, useId, useLayoutEffect, useState } from 'react'
 import { localAgentSlug } from '#shared/local-agents/mentions.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
@@ -54,7 +61,21 @@ function createEditorExtension({ value, disabled }: ComposerFieldProps) {
     dependencies: [PlainTextExtension],
     nodes: [MentionNode],
     editable: !disabled,
-    $initialEditorState: () => $setText(value),
+    $initialEditorState() {
+      $setText(value)
+      // A selection would bring the focus along.
+      $setSelection(null)
+    },
+    register: (editor) =>
+      editor.registerCommand(
+        FOCUS_COMMAND,
+        () => {
+          // The browser would begin before the text.
+          if ($getPreviousSelection() === null) $getRoot().selectEnd()
+          return false
+        },
+        COMMAND_PRIORITY_LOW,
+      ),
     onError(error) {
       throw error
     },
