@@ -12,17 +12,16 @@ async function signIn(application: Application) {
   await application.page.waitForLoadState('networkidle')
 }
 
-/** Starts the application and slows it down while its last view still stands in for the page, with the focus in its box. */
+/** Starts the application and slows it down while its last view still stands in for the page. Its box has the focus. */
 async function startInLastView(house: House) {
   for (;;) {
     const application = await house.start()
     const { page } = application
     const devTools = await page.context().newCDPSession(page)
     await devTools.send('Emulation.setCPUThrottlingRate', { rate: 10 })
-    const isCaught = await page.evaluate(() => {
-      const box = document.querySelector<HTMLElement>('#last-view textarea')
-      box?.focus()
-      return box !== null
+    const isCaught = await page.evaluate(async () => {
+      await new Promise(requestAnimationFrame)
+      return document.activeElement?.matches('#last-view textarea')
     })
     const pageStands = async () => {
       await page.locator('#last-view').waitFor({ state: 'detached' })
@@ -76,4 +75,28 @@ test('a draft that is changed early keeps its mention, and is neither repeated n
   await eventually(() =>
     expect(sent()).toEqual([[expect.stringContaining('agent_juniper'), 'Ask @front-desk about pier 4']]),
   )
+})
+
+test('what is typed for the command menu before the page stands goes there, and the draft stays', async () => {
+  const house = await buildHouse()
+  const first = await house.start()
+  await signIn(first)
+  await first.page.getByRole('textbox', { name: 'Message Juniper' }).click()
+  await first.page.keyboard.insertText('Please delete ')
+  await first.quit()
+
+  const { page, pageStands } = await startInLastView(house)
+  await page.keyboard.type('pier')
+  await page.keyboard.press('Control+K')
+  await page.keyboard.type('ledg')
+  await pageStands()
+  await page.keyboard.type('er')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Message Ledger' }).waitFor()
+  await page.keyboard.press('Control+K')
+  await page.keyboard.type('juniper')
+  await page.keyboard.press('Enter')
+  const box = page.getByRole('textbox', { name: 'Message Juniper' })
+  await eventually(async () => expect(await box.textContent()).toBe('Please delete pier'))
+  expect(house.service.log.find('POST /inputs')).toEqual([])
 })

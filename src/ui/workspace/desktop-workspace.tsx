@@ -1,4 +1,4 @@
-import { type ComponentProps, useLayoutEffect, useMemo, useState } from 'react'
+import { type ComponentProps, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
@@ -16,6 +16,7 @@ import { centreViewOf } from './centre-view.ts'
 import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
 import { useBorrowedWidth } from './chrome/use-borrowed-width.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
+import { focusComposer } from './conversation/composer-focus.ts'
 import { ConversationSection } from './conversation/conversation-section.tsx'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
@@ -66,6 +67,8 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
+  // Whoever just types writes to the agent.
+  useEffect(() => focusComposer(), [])
   useAppShortcuts((shortcut) => {
     if (!isCommandMenuOpen && isAnswerAwaited()) return
     // Whatever fills the screen would cover the menu.

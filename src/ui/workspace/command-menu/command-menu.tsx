@@ -2,9 +2,9 @@ import { useEffect, useEffectEvent } from 'react'
 import type { AgentSummary } from '#ui/state/api/records.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { buildCommandMenu, type CommandMenuInputs } from './commands.ts'
-import type { EarlyKeys } from './early-keys.ts'
 import { filterCommandGroups } from './matching.ts'
 import { CommandPalette } from './palette.tsx'
+import type { EarlyKeys } from './typed-keys.ts'
 
 export interface CommandMenuProps extends CommandMenuInputs {
   agents: readonly AgentSummary[]

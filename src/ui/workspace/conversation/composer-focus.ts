@@ -5,7 +5,8 @@ export const composerLabel = 'Message composer'
 
 const field = `fieldset[aria-label="${composerLabel}"] :is(textarea:enabled, [contenteditable="true"])`
 
-const sections = 'section[data-conversation]'
+/** At a start the page stands behind its last view for a while, where nothing can get the focus. */
+const sections = 'section[data-conversation]:not([inert] *)'
 
 /** Where the person writes to the agent. Null while nothing can be written. */
 export const composerField = () => document.querySelector<HTMLElement>(`${sections} ${field}`)

@@ -1,9 +1,11 @@
+import { flushSync } from 'react-dom'
 import { pause } from '#shared/clock.ts'
 import { conversationKey } from '#shared/keys.ts'
 import { loadCode } from '#ui/base/common/late-code.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { joinParagraphs } from '#ui/state/conversation/messages.ts'
 import { conversationContentOf } from '../centre-view.ts'
+import { keysBeforePage } from '../command-menu/typed-keys.ts'
 import { composerField } from '../conversation/composer-focus.ts'
 import { messagePlaces } from './message-places.ts'
 import { controlAt, type EarlyInput, nameOf, type StandIn } from './stand-in.ts'
@@ -56,6 +58,8 @@ export async function takeOver(workspace: WorkspaceController, standIn: StandIn)
     if (input.selection) placeCaret(input)
     const control = input.pressed && canTake && controlAt(input.pressed)
     if (control && nameOf(control) === input.pressed?.control) control.click()
+    // Before the next key is heard, which is for the menu too.
+    if (input.menuKeys) flushSync(() => keysBeforePage.set(input.menuKeys))
   })
   if (canTake) return
   await untilSnapshot(workspace, isFree)

@@ -1,6 +1,8 @@
 import { isBlank } from '#shared/checks.ts'
 import { lastViewElement } from '#shared/last-view.ts'
 import { listOf, parseJson, text } from '#shared/readers.ts'
+import { type EarlyKeys, noKeys, takeKey, withKey } from '../command-menu/typed-keys.ts'
+import { shortcutFor } from '../shortcuts.ts'
 
 /** What the person did with the last view before the page was there. */
 export interface EarlyInput {
@@ -13,6 +15,8 @@ export interface EarlyInput {
   readonly selection: readonly [start: number, end: number] | null
   readonly conversation: string
   readonly pressed: PressedPlace | null
+  /** What was typed for the command menu. Null: nobody asked for it. */
+  readonly menuKeys: EarlyKeys | null
 }
 
 /** What was pressed may be elsewhere in the page by now. */
@@ -52,6 +56,15 @@ function showPage(): void {
   root.ariaHidden = null
 }
 
+/** The browser begins before the draft when it gives the box the focus. */
+function goToEnd(field: HTMLTextAreaElement): void {
+  const { value, defaultValue: draft, selectionStart: caret } = field
+  if (draft === '' || document.activeElement !== field || value.slice(caret) !== draft) return
+  // Somebody may have written before this script came.
+  if (caret > 0) field.value = draft + value.slice(0, caret)
+  field.setSelectionRange(value.length, value.length)
+}
+
 export function findStandIn(): StandIn | null {
   const view = document.getElementById(lastViewElement)
   // The window may have another size or other colours now.
@@ -61,13 +74,25 @@ export function findStandIn(): StandIn | null {
     return null
   }
   const field = view.querySelector('textarea')
-  // Somebody may have written before this script came.
   let before = field?.defaultValue ?? ''
   let sent: string | null = null
   let pressed: Place | null = null
   let isScrolled = false
+  let menuKeys: EarlyKeys | null = null
+  const life = new AbortController()
+  if (field) goToEnd(field)
 
+  const listenToKeys = (event: KeyboardEvent) => {
+    if (shortcutFor(event, globalThis.quillmar?.appInfo.platform) === 'command-menu') {
+      menuKeys = menuKeys ? null : noKeys
+      return
+    }
+    const key = menuKeys && takeKey(event)
+    if (menuKeys && key !== null) menuKeys = key === 'Escape' ? null : withKey(menuKeys, key)
+  }
+  addEventListener('keydown', listenToKeys, { capture: true, signal: life.signal })
   view.addEventListener('pointerdown', (event) => {
+    menuKeys = null
     pressed = event.target === field || event.button !== 0 ? null : event
   })
   view.addEventListener('wheel', () => (isScrolled = true), { passive: true })
@@ -90,7 +115,7 @@ export function findStandIn(): StandIn | null {
   return {
     lateCode: listOf(text)(parseJson(view.dataset.lateCode ?? '')) ?? [],
     places: view.dataset.places ?? '',
-    isPressed: () => pressed !== null || isScrolled,
+    isPressed: () => pressed !== null || isScrolled || menuKeys !== null,
     read() {
       if (!view.isConnected) return null
       const isFocused = field !== null && document.activeElement === field
@@ -101,9 +126,11 @@ export function findStandIn(): StandIn | null {
         selection: isFocused ? [field.selectionStart, field.selectionEnd] : null,
         conversation: field?.dataset.conversation ?? '',
         pressed: findPressed(),
+        menuKeys,
       }
     },
     leave() {
+      life.abort()
       view.remove()
       showPage()
     },
