@@ -12,8 +12,6 @@ export default defineConfig({
     // Some start the application several times, which takes long on a busy machine.
     testTimeout: isSoak ? 3_600_000 : 180_000,
     hookTimeout: 60_000,
-    // Several browsers and servers run at once, and each may be slow for a moment. A fault fails every time.
-    retry: isSoak ? 0 : 2,
     // Each file has a window and a service of its own; more at once only make every one of them slow.
     maxWorkers: 3,
   },

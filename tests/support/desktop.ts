@@ -1,9 +1,10 @@
-import { execFile, spawn } from 'node:child_process'
+import { type ChildProcessByStdio, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 
 export interface Desktop {
@@ -36,19 +37,24 @@ async function writeSettings(): Promise<string> {
   return folder
 }
 
+/** What it prints first, once it is ready. */
+const firstLine = (child: ChildProcessByStdio<null, Readable, null>) =>
+  new Promise<string>((resolve, reject) => {
+    child.once('error', reject)
+    child.once('exit', () => reject(new Error('It ended at its start.')))
+    createInterface({ input: child.stdout }).once('line', resolve)
+  })
+
 /** A screen that nobody sees, with a window manager, so that windows are minimised, maximised and focused for real. */
 export async function openDesktop(size = '1600x1000'): Promise<Desktop> {
   const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
-  const display = await new Promise<string>((resolve, reject) => {
-    const fail = () => reject(new Error('Could not open a virtual screen. Is xvfb installed?'))
-    screen.once('error', fail)
-    screen.once('exit', fail)
-    createInterface({ input: screen.stdout }).once('line', (number) => resolve(`:${number}`))
+  const display = await firstLine(screen).catch((cause: unknown) => {
+    throw new Error('Could not open a virtual screen. Is xvfb installed?', { cause })
   })
   const settings = await writeSettings()
-  const env = { DISPLAY: display, XDG_CONFIG_HOME: settings, XDG_DATA_HOME: settings }
+  const env = { DISPLAY: `:${display}`, XDG_CONFIG_HOME: settings, XDG_DATA_HOME: settings }
   const options = { env: { ...process.env, ...env } }
   const close = async () => {
     screen.kill()
@@ -56,8 +62,12 @@ export async function openDesktop(size = '1600x1000'): Promise<Desktop> {
     await rm(settings, { recursive: true, force: true })
   }
   try {
-    // It ends with its screen.
-    await once(spawn('openbox', ['--sm-disable'], { ...options, stdio: 'ignore' }), 'spawn')
+    // It ends with its screen. A window that stood there before it could never be maximised.
+    const manager = spawn('openbox', ['--sm-disable', '--startup', 'echo ready'], {
+      ...options,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    await firstLine(manager)
   } catch (cause) {
     await close()
     throw new Error('Could not start a window manager. Is openbox installed?', { cause })
