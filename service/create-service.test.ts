@@ -41,10 +41,10 @@ beforeAll(async () => {
   expect(await (await fetch(verification_url)).text()).toContain('Ada Holm')
   await fetch(`${running.origin}/auth/cli`, {
     method: 'POST',
-    body: new URLSearchParams({ login: login_id, decision: 'approve', account: 'user_ada org_tern' }),
+    body: new URLSearchParams({ login: login_id, decision: 'approve', account: 'usr_ada org_tern' }),
   })
   const answer = await call('POST', '/api/v1/auth/cli/exchange', { login_id, polling_token })
-  expect(answer.body).toMatchObject({ status: 'complete', user: { id: 'user_ada' }, organization: { id: 'org_tern' } })
+  expect(answer.body).toMatchObject({ status: 'complete', user: { id: 'usr_ada' }, organization: { id: 'org_tern' } })
   token = answer.body.api_token
 })
 

@@ -135,7 +135,7 @@ export function createRequests(): Requests {
       response: answer
         ? {
             receipt_id: newId('receipt'),
-            actor_id: 'user_ada',
+            actor_id: 'usr_ada',
             actor_name: 'Ada Holm',
             accepted_at: new Date(Date.now() - 86_400_000).toISOString(),
             answer,

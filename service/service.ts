@@ -101,7 +101,7 @@ export function conversationOf(agent: Agent, id = mainConversationId): Conversat
 }
 
 export function membershipId(user: User, organization: Organization): string {
-  return `membership_${user.id}_${organization.slug}`
+  return `organization_membership_${user.id}_${organization.slug}`
 }
 
 export function inputKey(agent: Agent, key: string): string {

@@ -32,7 +32,7 @@ test('hard kills under load leave the cache file sound, with every row that was 
         }
         for (let turn = 0; ; turn++) await Promise.all([0, 1, 2, 3].map((lane) => write(`${name}-${turn}-${lane}`)))
       },
-      [cacheScopeKey('user_ada', 'org_tern'), `round-${round}`] as const,
+      [cacheScopeKey('usr_ada', 'org_tern'), `round-${round}`] as const,
     )
     // Ends with its page.
     writing.catch(() => undefined)

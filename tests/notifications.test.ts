@@ -23,7 +23,7 @@ test('a click on a notification opens its conversation, also when the desktop wa
   const { page } = application
   await page.getByRole('heading', { name: 'Juniper', level: 1 }).waitFor()
   const notification = {
-    userId: 'user_ada',
+    userId: 'usr_ada',
     organizationId: 'org_tern',
     agentId: 'agent_pricing_watch',
     messageId: 'msg_new',

@@ -39,7 +39,7 @@ test('stays signed in after a restart, in the same place, and keeps the token to
   expect(stdout).toBe('')
 
   const second = await house.start()
-  expect(await call(second, 'status')).toMatchObject({ state: 'signed_in', userId: 'user_ada' })
+  expect(await call(second, 'status')).toMatchObject({ state: 'signed_in', userId: 'usr_ada' })
   expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
   await eventually(async () => expect((await findWindow(second)).bounds).toMatchObject(place))
   await call(second, 'signOut')

@@ -152,7 +152,7 @@ test('another person is nobody to the sites of the first one, who is known there
     await fetch(address, { method: 'POST', body: new URLSearchParams({ login, decision: 'approve', account }) })
     await signedIn
   }
-  await signInAs('user_ada org_studio')
+  await signInAs('usr_ada org_studio')
   await openPage(page, site.origin)
   await titled(page, 'Nobody')
   await eventually(async () => {
@@ -161,12 +161,12 @@ test('another person is nobody to the sites of the first one, who is known there
     await page.getByRole('tab', { name: /^Ada/ }).waitFor({ timeout: 2000 })
   })
   await call(application, 'signOut')
-  await signInAs('user_ines org_studio')
+  await signInAs('usr_ines org_studio')
   expect(await page.getByRole('tab', { name: /^Ada/ }).count()).toBe(0)
   await openPage(page, site.origin)
   await titled(page, 'Nobody')
   await call(application, 'signOut')
-  await signInAs('user_ada org_studio')
+  await signInAs('usr_ada org_studio')
   await openPage(page, site.origin)
   await titled(page, 'Ada')
 }, 180_000)

@@ -8,14 +8,14 @@ const appAccount = (toolkit: string, name: string, label: string | null, changes
   name,
   status: 'active',
   ownership: 'organization',
-  owner: { id: 'user_ada', name: 'Ada Holm' },
+  owner: { id: 'usr_ada', name: 'Ada Holm' },
   label,
   paused: false,
   signIn: null,
   ...changes,
 })
 
-const ines = { id: 'user_ines', name: 'Ines Falk' }
+const ines = { id: 'usr_ines', name: 'Ines Falk' }
 
 export const ternAccounts = (): AppAccount[] => [
   appAccount('github', 'GitHub', 'tern'),

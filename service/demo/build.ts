@@ -33,7 +33,7 @@ export interface Line {
   readonly after?: number
 }
 
-export const ada = { id: 'user_ada', name: 'Ada Holm', avatar_url: null }
+export const ada = { id: 'usr_ada', name: 'Ada Holm', avatar_url: null }
 
 export const says = (text: string, more: Omit<Line, 'by' | 'text'> = {}): Line => ({ by: 'assistant', text, ...more })
 export const asks = (text: string, more: Omit<Line, 'by' | 'text'> = {}): Line => ({ by: 'user', text, ...more })
