@@ -6,13 +6,17 @@ import { pause } from '#shared/clock.ts'
 import { belongsToUs, isMissing } from './private-files.ts'
 
 const unsafe = 'Unsafe private storage'
-const busyCodes = new Set([5, 6])
+
+const hasCode = (error: unknown, ...codes: readonly number[]): boolean => {
+  const code = (error as { errcode?: unknown } | null)?.errcode
+  return typeof code === 'number' && codes.includes(code & 0xff)
+}
 
 /** Another process, or another part of this one, holds the file. */
-export const isBusy = (error: unknown): boolean => {
-  const code = (error as { errcode?: unknown } | null)?.errcode
-  return typeof code === 'number' && busyCodes.has(code & 0xff)
-}
+export const isBusy = (error: unknown): boolean => hasCode(error, 5, 6)
+
+/** What stands there is no database any more. */
+export const isDamaged = (error: unknown): boolean => hasCode(error, 11, 26)
 
 /** Collected as garbage, a database would give up its lock. */
 const held = new Set<DatabaseSync>()

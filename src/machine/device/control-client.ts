@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
 import { connect } from 'node:net'
-import { join } from 'node:path'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { pause } from '#shared/clock.ts'
 import { isDigest } from '../digest.ts'
@@ -16,17 +15,29 @@ import {
   longestAnswer,
   toLine,
 } from './control-protocol.ts'
-import { openOperationJournal } from './journal.ts'
+import { journalFile, openOperationJournal } from './journal.ts'
 import type { DeviceProfile } from './profile.ts'
-import { openNodeConnectionStore } from './target-store.ts'
+import { clearSavedTarget } from './target-store.ts'
 
 const idleLimitMs = 2_000
 const setupLimitMs = 60_000
 const exitLimitMs = 10_000
+/** A service that is ending has hung up already, and still writes down how its commands ended. */
+const endingMs = 6_000
 
 /** No device service of this profile runs. */
 export const isServiceAbsent = (error: unknown): boolean =>
   ['ENOENT', 'ECONNREFUSED'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+
+/** Somebody else sits where the service would listen. None of ours runs there, and none can start. */
+export class ForeignEndpoint extends Error {
+  override readonly name = 'ForeignEndpoint'
+  readonly code = 'ENOENT'
+
+  constructor(path: string) {
+    super(`Another user of this computer owns ${path}, which Quillmar needs`)
+  }
+}
 
 /**
  * Everybody may make a folder under `/tmp`, and its name can be guessed. What another user put there is no service of
@@ -36,8 +47,7 @@ async function assertOwnEndpoint({ runtimeDirectory, endpoint }: DeviceProfile):
   if (process.platform === 'win32') return
   for (const path of [runtimeDirectory, endpoint]) {
     const found = await lstat(path)
-    if (belongsToUs(found) && !found.isSymbolicLink()) continue
-    throw Object.assign(new Error(`Another user owns ${path}`), { code: 'ENOENT' })
+    if (!belongsToUs(found) || found.isSymbolicLink()) throw new ForeignEndpoint(path)
   }
 }
 
@@ -128,9 +138,9 @@ export async function waitForProcessExit(pid: number): Promise<void> {
 
 /** A service that has vanished leaves open operations behind, and its target when it was to forget it. */
 async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop'): Promise<void> {
-  const journal = await openOperationJournal(join(profile.dataDirectory, 'operations.sqlite'))
+  const journal = await openOperationJournal(journalFile(profile), endingMs)
   try {
-    if (method === 'stop') await (await openNodeConnectionStore(profile)).clear()
+    if (method === 'stop') await clearSavedTarget(profile)
   } finally {
     journal.close()
   }

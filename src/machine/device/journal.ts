@@ -1,6 +1,10 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
 import { digestOf, isDigest } from '../digest.ts'
-import { openPrivateDatabase } from '../private-database.ts'
+import { isDamaged, openPrivateDatabase } from '../private-database.ts'
 import { isBoundedText, isDeviceId, isGeneration, isOrganizationId } from './binding.ts'
+import type { DeviceProfile } from './profile.ts'
 
 export interface OperationScope {
   readonly organizationId: string
@@ -33,10 +37,11 @@ export interface OperationJournal {
   finish(operation: OperationBinding, state: FinalState): OperationReceipt
   counts(scope: OperationScope): Partial<Record<OperationState, number>>
   get(operation: OperationBinding): OperationReceipt | null
-  /** Operations of this scope whose end was never written down. */
-  unsettled(scope: OperationScope): readonly OperationReceipt[]
   close(): void
 }
+
+export const journalFile = ({ dataDirectory }: Pick<DeviceProfile, 'dataDirectory'>): string =>
+  join(dataDirectory, 'operations.sqlite')
 
 const keepMs = 7 * 24 * 60 * 60 * 1000
 const mostRows = 10_000
@@ -84,8 +89,8 @@ const scopeValues = ({ organizationId, deviceId, pairingGeneration }: OperationS
 const keyOf = (operation: OperationBinding) =>
   digestOf(JSON.stringify([...scopeValues(operation), operation.operationId]))
 
-export async function openOperationJournal(path: string): Promise<OperationJournal> {
-  const { database, close } = await openPrivateDatabase(path, (opened) => {
+export async function openOperationJournal(path: string, patienceMs?: number): Promise<OperationJournal> {
+  const settle = (opened: DatabaseSync) => {
     opened.exec(schema)
     opened
       .prepare(
@@ -94,6 +99,12 @@ export async function openOperationJournal(path: string): Promise<OperationJourn
           WHERE state IN ('running', 'accepted')`,
       )
       .run(Date.now())
+  }
+  const { database, close } = await openPrivateDatabase(path, settle, patienceMs).catch(async (error: unknown) => {
+    if (!isDamaged(error)) throw error
+    // Its history is lost either way, and without a journal nobody could even sign out.
+    await rm(path)
+    return openPrivateDatabase(path, settle, patienceMs)
   })
   let isClosed = false
   const assertOpen = () => {
@@ -172,16 +183,6 @@ export async function openOperationJournal(path: string): Promise<OperationJourn
       assertOpen()
       checkBinding(operation)
       return find(keyOf(operation))
-    },
-    unsettled(scope) {
-      assertOpen()
-      checkScope(scope)
-      return database
-        .prepare(
-          `SELECT ${receiptColumns} FROM operations
-            WHERE organization_id = ? AND device_id = ? AND pairing_generation = ? AND state = 'unknown'`,
-        )
-        .all(...scopeValues(scope)) as unknown as OperationReceipt[]
     },
     close() {
       isClosed = true

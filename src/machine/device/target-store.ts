@@ -14,6 +14,11 @@ export interface DeviceConnectionStore {
   clear(): Promise<void>
 }
 
+const fileOf = ({ dataDirectory }: DeviceProfile) => join(dataDirectory, 'connection-target.json')
+
+/** Also removes one that cannot be read any more. */
+export const clearSavedTarget = (profile: DeviceProfile): Promise<void> => rm(fileOf(profile), { force: true })
+
 const isForeign = ({ connection }: DeviceConnectionTarget, { apiOrigin }: DeviceProfile) =>
   connection.version === 2 && connection.api_origin !== undefined && connection.api_origin !== apiOrigin
 
@@ -41,7 +46,7 @@ async function readTarget(file: string, profile: DeviceProfile): Promise<DeviceC
 export async function openNodeConnectionStore(profile: DeviceProfile): Promise<DeviceConnectionStore> {
   await ensurePrivateFolder(profile.dataDirectory, 'Unsafe device connection directory')
   await chmod(profile.dataDirectory, 0o700)
-  const file = join(profile.dataDirectory, 'connection-target.json')
+  const file = fileOf(profile)
   let current = await readTarget(file, profile)
   return {
     load: () => structuredClone(current),
@@ -53,7 +58,7 @@ export async function openNodeConnectionStore(profile: DeviceProfile): Promise<D
       current = normalized
     },
     async clear() {
-      await rm(file, { force: true })
+      await clearSavedTarget(profile)
       current = null
     },
   }

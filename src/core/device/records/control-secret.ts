@@ -2,12 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { isDigest } from '#machine/digest.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
+import { readStoredFile, type StoredFileTexts } from '#machine/device/stored-file.ts'
 import { createPrivateFile, ensurePrivateFolder } from '#machine/private-files.ts'
 import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
 import { abortable } from '../abortable.ts'
-import { readStoredFile, type StoredFileTexts } from './stored-file.ts'
 
 const texts: StoredFileTexts = {
   unsafeFolder: 'Unsafe device control directory',

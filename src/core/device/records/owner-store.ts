@@ -1,10 +1,12 @@
 import { chmod, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { digestOf } from '#machine/digest.ts'
+import { backgroundConsentFile } from '#machine/device/background-consent.ts'
 import { type DeviceBinding, hasExactly, isUserId, validateDeviceBinding } from '#machine/device/binding.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
 import { assertChannelGeneration, channelGeneration, withCustody } from '#machine/device/maintenance.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
+import { longestRecord, readStoredFile, type StoredFileTexts } from '#machine/device/stored-file.ts'
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateSavedTarget } from '#machine/device/target.ts'
 import { ensurePrivateFolder, prepareReplacement } from '#machine/private-files.ts'
 import { isObject } from '#shared/checks.ts'
@@ -12,7 +14,6 @@ import { parseJson } from '#shared/readers.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
 import { abortable } from '../abortable.ts'
-import { longestRecord, readStoredFile, type StoredFileTexts } from './stored-file.ts'
 
 /** Who connected this computer, and as which registration. */
 export interface DeviceOwnerRecord {
@@ -28,7 +29,7 @@ export type OwnerRecordKind = 'owner' | 'background'
 
 const fileNames: Readonly<Record<OwnerRecordKind, string>> = {
   owner: 'device-owner.bin',
-  background: 'background-state.bin',
+  background: backgroundConsentFile,
 }
 
 const texts: StoredFileTexts = {
@@ -140,15 +141,4 @@ export function openDeviceOwnerStore(profile: DeviceProfile, protection: Protect
         return true
       }),
   }
-}
-
-/** Proves the person's consent to whoever cannot decrypt it. Null without one. */
-export async function readBackgroundDigest(profile: DeviceProfile): Promise<string | null> {
-  const stored = await readStoredFile(join(profile.dataDirectory, fileNames.background), {
-    ...texts,
-    unsafeFile: 'Unsafe background record',
-    changed: 'Background record changed',
-  })
-  await stored?.assertSame()
-  return stored && digestOf(stored.content)
 }

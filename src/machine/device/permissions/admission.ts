@@ -4,7 +4,7 @@ import { isAbsolute, relative, sep } from 'node:path'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
 import { controlPurpose, hasExactly, invocationHash, type NativeInvocation } from '../binding.ts'
 import { assertSameFolder, type Authority, type FolderAuthority, type MachineAuthorities } from './authority.ts'
-import { findRoot, isSameRule, type LocalPermissions, type LocalRoot, mostRules } from './records.ts'
+import { findRoot, isRule, isSameRule, type LocalPermissions, type LocalRoot, mostRules } from './records.ts'
 import type { PermissionState } from './store.ts'
 import { writeOutHidden } from './written-out.ts'
 
@@ -30,7 +30,9 @@ export interface AdmissionRecord {
 }
 
 export interface LocalAdmission extends FolderAuthority {
-  /** The person need not be asked: they allowed it before, or for the whole machine. */
+  /** Where the command works, without links on the way. */
+  readonly folder: string
+  /** The person need not be asked: they allowed it before, or for the whole machine. Changes when they do so later. */
   readonly remembered: boolean
   /** Looks only, and runs nothing. */
   readonly preparation: boolean
@@ -192,6 +194,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     const authority = await (isComputer ? authorities.computerAuthority : authorities.machineAuthority)(binding)
     return {
       ...authority,
+      folder: authority.root.path,
       remembered: true,
       preparation: false,
       request: command,
@@ -217,11 +220,16 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     }
     assertCurrent()
     const rule = ruleFor(root, admission)
+    // Kept, it would make everything that the person allowed unreadable.
+    if (!isRule(rule)) throw new Error('Local request binding changed')
     return {
       root,
+      folder,
       signal,
       assertCurrent,
-      remembered: record.access === 'machine' || isRemembered(root, admission),
+      get remembered() {
+        return record.access === 'machine' || isRemembered(root, admission)
+      },
       preparation: command !== 'system.run',
       request: writeOutHidden(JSON.stringify(parameters, null, 2)),
       async remember() {

@@ -48,7 +48,7 @@ const isRoot = (value: unknown): value is LocalRoot =>
   isAbsolute(value.path) &&
   [value.device, value.inode].every((id) => typeof id === 'string' && /^\d+$/.test(id))
 
-const isRule = (value: unknown): value is RememberedRule =>
+export const isRule = (value: unknown): value is RememberedRule =>
   isObject(value) &&
   typeof value.root === 'string' &&
   isUserId(value.principal) &&

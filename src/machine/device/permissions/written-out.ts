@@ -9,3 +9,6 @@ const escaped = (character: string) =>
 
 /** Writes out what cannot be seen, or would reorder or hide what stands around it. */
 export const writeOutHidden = (text: string): string => text.replace(hidden, escaped)
+
+/** For names, which have no layout of their own. */
+export const escapeForPrompt = (text = ''): string => writeOutHidden(text).replaceAll('\n', '\\u000a')

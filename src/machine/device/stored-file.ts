@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { examineFolder, isMissing, readPrivateFile } from '#machine/private-files.ts'
+import { examineFolder, isMissing, readPrivateFile } from '../private-files.ts'
 
 export const longestRecord = 16_384
 

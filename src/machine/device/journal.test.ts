@@ -1,0 +1,46 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
+import { openOperationJournal } from './journal.ts'
+
+const scope = { organizationId: 'org_tern', deviceId: 'device_registration_1', pairingGeneration: 1 }
+const operation = (id: string) => ({
+  ...scope,
+  operationId: id,
+  invocationId: `invocation-${id}`,
+  requestHash: 'a'.repeat(64),
+})
+
+test('an operation runs once, and none stays open for ever', async () => {
+  const path = join(await makeTemporaryFolder(), 'operations.sqlite')
+  const journal = await openOperationJournal(path)
+  const [first, second, third] = ['1', '2', '3'].map(operation) as [ReturnType<typeof operation>, any, any]
+  expect(journal.accept(first)).toMatchObject({ fresh: true, receipt: { ...first, state: 'accepted' } })
+  expect(journal.accept(first)).toMatchObject({ fresh: false })
+  expect(() => journal.accept({ ...first, invocationId: 'other' })).toThrow('with a different native invocation')
+  journal.start(first)
+  expect(() => journal.start(first)).toThrow('Operation cannot be dispatched')
+  journal.finish(first, 'completed')
+  journal.accept(second)
+  journal.start(second)
+  journal.accept(third)
+  await expect(openOperationJournal(path, 50)).rejects.toThrow('database is locked')
+  journal.close()
+  expect(() => journal.counts(scope)).toThrow('Operation journal is closed')
+
+  const next = await openOperationJournal(path)
+  expect(next.counts(scope)).toEqual({ completed: 1, unknown: 1, cancelled: 1 })
+  expect(() => next.finish(second, 'completed')).toThrow('Operation cannot settle')
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 24 * 60 * 60 * 1000 })
+  next.accept(operation('4'))
+  vi.useRealTimers()
+  expect(next.counts(scope)).toEqual({ unknown: 1, accepted: 1 })
+  next.close()
+
+  await writeFile(path, 'no database'.repeat(1000))
+  const renewed = await openOperationJournal(path)
+  expect(renewed.counts(scope)).toEqual({})
+  renewed.close()
+})

@@ -1,0 +1,89 @@
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
+import type { DeviceBinding } from '../binding.ts'
+import { createMachineAuthorities } from './authority.ts'
+import { openLocalPermissions } from './store.ts'
+
+const binding: DeviceBinding = {
+  organizationId: 'org_tern',
+  deviceId: 'device_registration_1',
+  nativeDeviceId: 'a'.repeat(64),
+  pairingGeneration: 1,
+  environment: 'demo',
+  channel: 'dev',
+}
+const agent = (name: string) => ({
+  principalId: 'usr_ada',
+  agentId: `agent_${name}`,
+  grantId: `device_grant_${name}`,
+  revision: 1,
+})
+
+async function openStore() {
+  const folder = await makeTemporaryFolder()
+  const [first, second] = [join(folder, 'first'), join(folder, 'second')]
+  await Promise.all([first, second].map((path) => mkdir(path)))
+  const file = join(folder, 'store', 'local-permissions.json')
+  const store = await openLocalPermissions(file)
+  return { store, file, first, second, authorities: createMachineAuthorities(store.state) }
+}
+
+/** Another folder takes its name. */
+async function replaceFolder(path: string): Promise<void> {
+  await rename(path, `${path}-before`)
+  await mkdir(path)
+}
+
+test('what was remembered holds for the same folders of the same registration', async () => {
+  const { store, file, first, second } = await openStore()
+  const trustedAgents = [agent('moss')]
+  const setup = { binding, folders: [first, `${second}/../second`, second], access: 'projects' } as const
+  await store.configure({ ...setup, trustedAgents })
+  expect(store.snapshot()!.rules.map(({ root }) => root)).toEqual([first, second])
+
+  await replaceFolder(second)
+  await store.configure(setup)
+  expect(store.snapshot()!.rules.map(({ root }) => root)).toEqual([first])
+  expect((await openLocalPermissions(file)).snapshot()).toEqual(store.snapshot())
+
+  const many = Array.from({ length: 50 }, (_, place) => agent(String(place)))
+  await expect(store.preview({ ...setup, trustedAgents: many })).rejects.toThrow('Too many remembered permissions')
+  await store.configure({ ...setup, binding: { ...binding, pairingGeneration: 2 } })
+  expect(store.snapshot()!.rules).toEqual([])
+
+  const older = store.configure({ ...setup, trustedAgents })
+  const newer = store.configure({ ...setup, folders: [] })
+  await expect(older).rejects.toThrow('Local permissions changed')
+  await newer
+  expect(store.snapshot()!.roots).toEqual([])
+})
+
+test('access to the machine ends with every change of its setup or its folder', async () => {
+  const { store, file, first, authorities } = await openStore()
+  const { machineAuthority, computerAuthority, setComputerEnabled } = authorities
+  await expect(machineAuthority(binding)).rejects.toMatchObject({ reason: 'off' })
+  await store.configure({ binding, folders: [first], access: 'machine' })
+  const other = { ...binding, pairingGeneration: 2 }
+  await expect(machineAuthority(other)).rejects.toMatchObject({ reason: 'pairing_changed' })
+
+  const before = await machineAuthority(binding)
+  await replaceFolder(first)
+  expect(() => before.assertCurrent()).toThrow('Paired machine directory changed')
+  const after = await machineAuthority(binding)
+  expect(before.signal.aborted).toBe(true)
+  after.assertCurrent()
+
+  const computer = await computerAuthority(binding)
+  await rm(join(file, '..'), { recursive: true })
+  await expect(setComputerEnabled(binding, false)).rejects.toThrow('ENOENT')
+  expect(computer.signal.aborted).toBe(true)
+  await expect(computerAuthority(binding)).rejects.toThrow('Computer control is paused on this computer')
+
+  await rm(first, { recursive: true })
+  await expect(machineAuthority(binding)).rejects.toMatchObject({ reason: 'folder_missing' })
+  store.close()
+  expect(after.signal.aborted).toBe(true)
+  expect(() => store.snapshot()).toThrow('Local permissions are closed')
+})
