@@ -1,5 +1,6 @@
 /** The one program of the runtime archive. Its first argument says which service it is. */
 async function start([role, ...rest]: readonly string[]): Promise<void> {
+  if (role === '--foreground') return (await import('./device-service/start.ts')).startDeviceService()
   if (role === '--standalone-local') return (await import('./local-host/start.ts')).startLocalHost(rest)
   throw new Error('Name the service to start')
 }

@@ -1,5 +1,6 @@
 import { isDigest } from '#machine/digest.ts'
 import type { DeviceBinding } from '#machine/device/binding.ts'
+import { validateComputerObservation } from '#machine/device/computer-observation.ts'
 import { sendControlRequest } from '#machine/device/control-client.ts'
 import {
   type ControlMethod,
@@ -72,6 +73,7 @@ export async function openOwnerLease(options: OwnerLeaseOptions): Promise<OwnerL
   async function send(kind: 'owner.attach' | 'owner.renew' | 'owner.release'): Promise<DeviceServiceStatus> {
     const isRelease = kind === 'owner.release'
     const observed = isRelease || !computer ? undefined : structuredClone(computer.observation())
+    if (observed) validateComputerObservation(observed)
     const method: ControlMethod = {
       kind,
       role,

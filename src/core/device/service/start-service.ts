@@ -1,6 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import { isServiceAbsent, sendControlRequest } from '#machine/device/control-client.ts'
+import { ForeignEndpoint, isServiceAbsent, sendControlRequest } from '#machine/device/control-client.ts'
 import { assertControlToken, type DeviceServiceStatus } from '#machine/device/control-protocol.ts'
 import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile.ts'
 import { isObject } from '#shared/checks.ts'
@@ -140,7 +140,7 @@ export async function ensureDeviceService(start: ServiceStart): Promise<DeviceSe
     if (!result.ok) throw new Error('Device service refused status')
     return result.status
   } catch (error) {
-    if (!isServiceAbsent(error)) throw error
+    if (!isServiceAbsent(error) || error instanceof ForeignEndpoint) throw error
   }
   start.signal.throwIfAborted()
   return startService(start, profile)

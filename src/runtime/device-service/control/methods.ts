@@ -1,0 +1,104 @@
+import { isObject, isOneOf, type JsonObject } from '#shared/checks.ts'
+import { readBackgroundDigest } from '#machine/device/background-consent.ts'
+import { validateDeviceBinding } from '#machine/device/binding.ts'
+import { approvalDecisions, type ControlResult, type OwnerRole } from '#machine/device/control-protocol.ts'
+import { accessModes } from '#machine/device/permissions/records.ts'
+import { type DeviceConnectionTarget, normalizeConnectionTarget, validateSavedTarget } from '#machine/device/target.ts'
+import { isDigest } from '#machine/digest.ts'
+import type { DeviceService } from '../service.ts'
+import type { Answer } from './server.ts'
+
+type Method = (request: JsonObject) => Promise<Partial<Extract<ControlResult, { ok: true }>> | void>
+
+const roles = ['foreground', 'background'] as const
+const refusal = { result: { ok: false } } as const satisfies Answer
+
+interface OwnerRequest {
+  readonly role: OwnerRole
+  readonly id: string
+  readonly target: DeviceConnectionTarget
+}
+
+function readOwner({ role, id, target }: JsonObject): OwnerRequest {
+  if (!isOneOf(roles, role) || !isDigest(id)) throw new Error('Invalid owner')
+  validateSavedTarget(target)
+  return { role, id, target: normalizeConnectionTarget(target) }
+}
+
+function readSetup({ binding, roots, access, trustedAgents = [] }: JsonObject) {
+  validateDeviceBinding(binding)
+  if (!isOneOf(accessModes, access)) throw new Error('Invalid local access mode')
+  // The store checks the lists, which only it can judge.
+  return { binding, access, folders: roots as string[], trustedAgents: trustedAgents as [] }
+}
+
+/** What the application may ask of the service. Whatever throws is refused. */
+export function createControlMethods(service: DeviceService): (method: unknown) => Promise<Answer> {
+  const { owners, permissions, authorities, approvals } = service
+
+  async function checkOwner(request: JsonObject): Promise<OwnerRequest> {
+    const owner = readOwner(request)
+    if (owner.role === 'background' && request.optIn !== (await readBackgroundDigest(service.profile))) {
+      throw new Error('The person has not agreed to this')
+    }
+    await service.adopt(owner.target)
+    return owner
+  }
+
+  const methods: Readonly<Record<string, Method>> = {
+    async connect({ intent }) {
+      await service.connect(intent)
+    },
+    async 'owner.attach'(request) {
+      const { role, id } = await checkOwner(request)
+      owners.attach(role, id)
+    },
+    async 'owner.renew'(request) {
+      const { role, id } = await checkOwner(request)
+      if (!owners.renew(role, id)) throw new Error('Another owner has taken its place')
+    },
+    async 'local.preview'(request) {
+      const setup = readSetup(request)
+      service.assertConnectedAs(setup.binding)
+      await permissions.preview(setup)
+    },
+    async 'local.configure'(request) {
+      const setup = readSetup(request)
+      service.assertConnectedAs(setup.binding)
+      await permissions.configure(setup)
+    },
+    async 'local.computer'({ binding, enabled }) {
+      validateDeviceBinding(binding)
+      await authorities.setComputerEnabled(binding, enabled)
+    },
+    async 'local.next'() {
+      const pending = approvals.pending()
+      return pending && { pending }
+    },
+    async 'local.decide'({ id, decision }) {
+      if (!isOneOf(approvalDecisions, decision)) throw new Error('Invalid decision')
+      await approvals.decide(id, decision)
+    },
+  }
+
+  const succeed = (more: object = {}): ControlResult => ({ ok: true, status: service.status(), ...more })
+
+  async function carryOut(method: unknown): Promise<Answer> {
+    if (method === 'status') return { result: succeed() }
+    if (method === 'pause' || method === 'stop') {
+      await service.leave({ forgetTarget: method === 'stop' })
+      return { result: succeed(), after: service.end }
+    }
+    if (!isObject(method) || typeof method.kind !== 'string') return refusal
+    if (method.kind === 'owner.release') {
+      const { role, id } = readOwner(method)
+      const isLast = owners.release(role, id) && owners.isEmpty
+      if (isLast) await service.leave({ forgetTarget: false })
+      return { result: succeed(), ...(isLast && { after: service.end }) }
+    }
+    const known = Object.hasOwn(methods, method.kind) ? methods[method.kind] : undefined
+    return known ? { result: succeed((await known(method)) ?? {}) } : refusal
+  }
+
+  return (method) => carryOut(method).catch(() => refusal)
+}

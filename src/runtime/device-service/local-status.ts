@@ -1,0 +1,20 @@
+import type { DeviceBinding } from '#machine/device/binding.ts'
+import type { LocalDeviceStatus } from '#machine/device/control-protocol.ts'
+import type { LocalPermissions } from '#machine/device/permissions/records.ts'
+import type { DeviceConnectionTarget } from '#machine/device/target.ts'
+
+export const isBindingOf = (binding: DeviceBinding, { organizationId, connection }: DeviceConnectionTarget): boolean =>
+  binding.organizationId === organizationId &&
+  binding.deviceId === connection.device_id &&
+  binding.nativeDeviceId === connection.native_device_id &&
+  binding.pairingGeneration === connection.pairing_generation
+
+/** A setup that was made for another registration is none of this one. */
+export function localStatusOf(
+  setup: LocalPermissions | null,
+  target: DeviceConnectionTarget | null,
+): LocalDeviceStatus {
+  if (!setup || !target || !isBindingOf(setup.binding, target)) return { enabled: false, access: 'projects', roots: [] }
+  const { binding, access, roots } = setup
+  return { binding, enabled: roots.length > 0, access, roots: roots.map(({ path }) => path) }
+}

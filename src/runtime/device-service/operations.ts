@@ -1,0 +1,93 @@
+import { isObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
+import { invocationHash } from '#machine/device/binding.ts'
+import type { FinalState, OperationBinding, OperationJournal, OperationScope } from '#machine/device/journal.ts'
+import type { Admissions } from '#machine/device/permissions/admission.ts'
+import type { Approvals, Question } from './approvals.ts'
+import type { DeviceWork, WorkReport } from './cloud/work.ts'
+import { type PreparedCommand, systemCommands } from './commands/system-commands.ts'
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+function prepareCommand({ invocation: { command, paramsJSON } }: DeviceWork): PreparedCommand {
+  const prepare = systemCommands.get(command)
+  if (!prepare) throw new Error('This computer does not offer this kind of work')
+  const parameters = parseJson(paramsJSON || '{}')
+  if (!isObject(parameters)) throw new Error('Invalid local request')
+  return prepare(parameters)
+}
+
+/** Carries out what the cloud asks: once at most, only as far as the person allows, and never without a report. */
+export function createOperations(journal: OperationJournal, admissions: Admissions, approvals: Approvals) {
+  /** The cloud asks again when it got no report, as after a crash. */
+  function reportAgain(operation: OperationBinding): WorkReport | null {
+    if (!journal.get(operation)) return null
+    const { state } = journal.accept(operation).receipt
+    if (state === 'accepted' || state === 'running') throw new Error('This operation is running already')
+    return { state, error: 'The device service ended before it could report the result' }
+  }
+
+  function finish(operation: OperationBinding, state: FinalState): void {
+    try {
+      journal.finish(operation, state)
+    } catch (error) {
+      // The cloud still hears how it went, and the next start settles the entry.
+      console.error(error)
+    }
+  }
+
+  async function run(
+    operation: OperationBinding,
+    command: () => ReturnType<PreparedCommand>,
+    signal: AbortSignal,
+  ): Promise<WorkReport> {
+    journal.accept(operation)
+    journal.start(operation)
+    let report: WorkReport & { readonly state: FinalState }
+    try {
+      const result = await command()
+      report = result.timedOut
+        ? { state: 'failed', result, error: 'The command took too long and was ended' }
+        : { state: 'completed', result }
+    } catch (error) {
+      report = { state: signal.aborted ? 'cancelled' : 'failed', error: messageOf(error) }
+    }
+    finish(operation, report.state)
+    return report
+  }
+
+  async function carryOut(scope: OperationScope, work: DeviceWork, ending: AbortSignal): Promise<WorkReport> {
+    const { invocation, admission: asked } = work
+    const requestHash = invocationHash(invocation)
+    const operation = { ...scope, operationId: work.operation_id, invocationId: invocation.id, requestHash }
+    const known = reportAgain(operation)
+    if (known) return known
+
+    const admission = await admissions.inspect(invocation, asked)
+    const command = prepareCommand(work)
+    const signal = AbortSignal.any([ending, admission.signal])
+    if (!admission.remembered && !admission.preparation) {
+      const question: Question = {
+        request: {
+          principalId: asked.principal_id,
+          principalName: work.principal_name,
+          agentId: asked.agent_id,
+          agentName: work.agent_name,
+          root: admission.root.path,
+          request: admission.request,
+        },
+        isAnswered: () => admission.remembered,
+        remember: admission.remember,
+      }
+      await approvals.ask(question, signal)
+    }
+    admission.assertCurrent()
+    return run(operation, () => command(admission.folder, signal), signal)
+  }
+
+  return (scope: OperationScope, work: DeviceWork, ending: AbortSignal): Promise<WorkReport> =>
+    carryOut(scope, work, ending).catch((error: unknown) => ({
+      state: ending.aborted ? 'cancelled' : 'failed',
+      error: messageOf(error),
+    }))
+}

@@ -1,0 +1,60 @@
+import type { OwnerRole } from '#machine/device/control-protocol.ts'
+
+/** Whoever starts the service still has to reach the cloud before it attaches. */
+const firstOwnerMs = 60_000
+/** Long enough for an application that crashed to come back. */
+const silentOwnerMs = 15_000
+
+export interface Owners {
+  /** Takes the place of the role's older owner. */
+  attach(role: OwnerRole, id: string): void
+  /** False when another owner has taken its place. */
+  renew(role: OwnerRole, id: string): boolean
+  /** False when it was no owner any more. */
+  release(role: OwnerRole, id: string): boolean
+  readonly controllers: { readonly foreground: boolean; readonly background: boolean }
+  readonly isEmpty: boolean
+}
+
+/** Who wants the service to run. `forsaken` is called when nobody has said so for too long. */
+export function createOwners(forsaken: () => void): Owners {
+  const owners = new Map<OwnerRole, { readonly id: string; readonly silence: NodeJS.Timeout }>()
+  const first = setTimeout(forsaken, firstOwnerMs)
+
+  function drop(role: OwnerRole): void {
+    clearTimeout(owners.get(role)?.silence)
+    owners.delete(role)
+  }
+
+  function attach(role: OwnerRole, id: string): void {
+    clearTimeout(first)
+    drop(role)
+    const silence = setTimeout(() => {
+      drop(role)
+      if (owners.size === 0) forsaken()
+    }, silentOwnerMs)
+    owners.set(role, { id, silence })
+  }
+
+  const isOwner = (role: OwnerRole, id: string) => owners.get(role)?.id === id
+
+  return {
+    attach,
+    renew(role, id) {
+      if (!isOwner(role, id)) return false
+      attach(role, id)
+      return true
+    },
+    release(role, id) {
+      if (!isOwner(role, id)) return false
+      drop(role)
+      return true
+    },
+    get controllers() {
+      return { foreground: owners.has('foreground'), background: owners.has('background') }
+    },
+    get isEmpty() {
+      return owners.size === 0
+    },
+  }
+}
