@@ -10,6 +10,8 @@ import { addComposerDataRoutes } from './composer-data.ts'
 import { addComputeRoutes } from './compute.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
 import { addComputerRoutes, type Computers } from './computers.ts'
+import { addDevicePairingRoutes } from './device-pairing.ts'
+import { addDeviceWorkRoutes, type DeviceWork } from './device-work.ts'
 import { addDeviceRoutes } from './devices.ts'
 import { addDocumentRoutes } from './documents.ts'
 import { addEmailRoutes } from './email.ts'
@@ -48,13 +50,14 @@ import { createRequests, type Requests } from './requests.ts'
 import { addRequestRoutes } from './request-routes.ts'
 import { createRequestLog, type LoggedRequest, type RequestLog, withoutSecrets } from './request-log.ts'
 import { createRuns, type Pace } from './runs.ts'
+import { keepDevices } from './saved-devices.ts'
 import type { Service } from './service.ts'
 import { createSessions } from './sessions.ts'
 import { createStreams } from './streams.ts'
 import type { Workspace } from './workspace.ts'
 
 export interface StandInOptions extends DemoOptions {
-  /** Keeps the sign-ins across restarts. */
+  /** Keeps the sign-ins and the registered computers across restarts. */
   readonly stateFile?: string
   readonly pace?: Partial<Pace>
   readonly historyPageSize?: number
@@ -69,6 +72,7 @@ export interface StandInService {
   readonly computer: PersonalComputer
   readonly state: Workspace
   readonly computers: Computers
+  readonly deviceWork: DeviceWork
   /** Sends an event to everybody who follows the conversation, for scripted streams. */
   publish(agentId: string, conversationId: string, kind: string, data: object): void
   /** 0 takes any free port. */
@@ -170,6 +174,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     return json({ error: `The stand-in service does not know ${c.req.method} ${c.req.path}` }, 404)
   })
 
+  if (options.stateFile) keepDevices(app, workspace, options.stateFile)
   for (const addRoutes of [
     addAuthRoutes,
     addAuthorizationPage,
@@ -183,6 +188,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addComposerDataRoutes,
     addComputeRoutes,
     addComputerSettingsRoutes,
+    addDevicePairingRoutes,
     addDeviceRoutes,
     addDocumentRoutes,
     addEmailRoutes,
@@ -208,6 +214,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
   ])
     addRoutes(app, service)
   const computers = addComputerRoutes(app, service)
+  const deviceWork = addDeviceWorkRoutes(app, service)
 
   return {
     app,
@@ -218,6 +225,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     computer,
     state: workspace,
     computers,
+    deviceWork,
     publish(agentId, conversationId, kind, data) {
       const agent = workspace.organizations.flatMap(({ agents }) => agents).find(({ id }) => id === agentId)
       const conversation = agent?.conversations.get(conversationId)

@@ -16,6 +16,13 @@ import { type Device, type DeviceGrant, newId } from './workspace.ts'
 
 const devicePath = `${organizationPath}/devices/:device`
 const pageSize = 50
+const transport = 'https-control-v1'
+const localEvents = [
+  'device_local_enabled',
+  'device_local_disabled',
+  'device_background_enabled',
+  'device_background_disabled',
+] as const
 const capabilities = z.array(z.enum(['files', 'processes', 'harnesses', 'browser', 'computer'])).min(1)
 
 /** The organization's computers and what agents may do on them. */
@@ -27,10 +34,38 @@ export function addDeviceRoutes(api: Api, service: Service): void {
   }
 
   api.get(`${organizationPath}/devices`, (c) => {
-    const { cursor } = readQuery(c, { cursor: optionalText })
-    const devices = organizationOf(service, c).devices.filter(({ revoked_at }) => !revoked_at)
+    const { cursor, include_revoked: all } = readQuery(c, { cursor: optionalText, include_revoked: optionalText })
+    const devices = organizationOf(service, c).devices.filter(({ revoked_at }) => all === 'true' || !revoked_at)
     const { items, next } = pageOf(devices, cursor, pageSize)
     return json({ devices: items, next_cursor: next, execution_available: false })
+  })
+
+  api.get(devicePath, (c) => json({ device: deviceOf(c), execution_available: false }))
+
+  const identityOf = ({ id, native_device_id, pairing_generation }: Device) => ({
+    version: 2,
+    transport,
+    device_id: id,
+    native_device_id,
+    pairing_generation,
+  })
+
+  api.post(`${devicePath}/desktop_connection`, async (c) => {
+    await readBody(c, { transport: z.literal(transport) })
+    return json({ connection: identityOf(deviceOf(c)), execution_available: false })
+  })
+
+  api.post(`${devicePath}/process_surface`, async (c) => {
+    await readBody(c, { transport: z.literal(transport) })
+    const device = deviceOf(c)
+    if (device.connection_status !== 'connected') throw new Refusal(503, 'The computer is not connected yet.')
+    return json({ surface: { ...identityOf(device), commands: [] }, local_approval_required: true })
+  })
+
+  api.post(`${devicePath}/local_events`, async (c) => {
+    await readBody(c, { event: z.enum(localEvents) })
+    deviceOf(c)
+    return json({ recorded: true })
   })
 
   const changes = <T extends z.ZodRawShape>(
@@ -43,7 +78,7 @@ export function addDeviceRoutes(api: Api, service: Service): void {
       const device = deviceOf(c)
       const changed = change(device, body)
       Object.assign(device, changed)
-      return json({ device: { ...device, ...changed } })
+      return json({ device: { ...device, ...changed }, execution_available: false })
     })
 
   const next = (policy: { version: number }, expected: number) => {
@@ -52,7 +87,7 @@ export function addDeviceRoutes(api: Api, service: Service): void {
   }
 
   changes('rename', { name: text.trim().min(1).max(255) }, (_, { name }) => ({ name }))
-  changes('revoke', {}, () => ({ revoked_at: new Date().toISOString() }))
+  changes('revoke', {}, () => ({ revoked_at: new Date().toISOString(), connection_status: 'revoked' }))
   changes('retry_control', {}, () => ({}))
   changes('scheduled_check_ins', { enabled: z.boolean() }, (_, { enabled }) => ({ scheduled_check_ins: enabled }))
   changes('user_browser_access', { access: z.enum(['off', 'agent_tabs', 'all_tabs']) }, (_, { access }) => ({

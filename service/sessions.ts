@@ -1,4 +1,5 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import type { Device, DeviceGrant } from './workspace.ts'
 
 export interface Session {
   readonly userId: string
@@ -12,9 +13,17 @@ export interface Sessions {
   revokeAll(): void
 }
 
+export interface SavedDevices {
+  readonly keys: Readonly<Record<string, string>>
+  readonly organizations: Readonly<
+    Record<string, { devices: Device[]; deviceGrants: DeviceGrant[]; allAgentsAccess: string[] }>
+  >
+}
+
 interface SavedState {
   port?: number
   tokens?: Record<string, Session>
+  devices?: SavedDevices
 }
 
 export function readSavedState(file: string): SavedState {

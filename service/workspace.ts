@@ -162,7 +162,9 @@ export interface VersionedPolicy {
 export interface Device {
   readonly id: string
   name: string
+  readonly environment: string
   revoked_at: string | null
+  pairing_generation: number
   project_visibility: VersionedPolicy
   control_delivery_policy: VersionedPolicy
   control_spawn_policy: VersionedPolicy
@@ -170,6 +172,28 @@ export interface Device {
   scheduled_check_ins: boolean
   readonly [member: string]: unknown
 }
+
+/** With the settings that every computer begins with. */
+export const createDevice = (registration: {
+  readonly id: string
+  readonly name: string
+  readonly platform: string
+  readonly architecture: string
+  readonly channel: string
+  readonly native_device_id: string
+}): Device => ({
+  ...registration,
+  environment: 'demo',
+  pairing_generation: 1,
+  revoked_at: null,
+  connection_status: 'registered',
+  connection_checked_at: new Date().toISOString(),
+  scheduled_check_ins: false,
+  project_visibility: { mode: 'all', folders: [], version: 1 },
+  user_browser_access: 'off',
+  control_delivery_policy: { restricted: false, version: 1 },
+  control_spawn_policy: { max_agents: 2, repositories: [], version: 1 },
+})
 
 export interface DeviceGrant {
   readonly id: string
@@ -281,6 +305,8 @@ export interface Workspace {
   readonly users: readonly User[]
   readonly organizations: readonly Organization[]
   readonly attachments: Map<string, Attachment>
+  /** Public keys of computers by registration. */
+  readonly deviceKeys: Map<string, string>
   /** Pictures of messages by message id, in the order of their `images`. */
   readonly images: Map<string, readonly { type: string; bytes: Uint8Array }[]>
 }

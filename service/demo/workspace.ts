@@ -1,5 +1,6 @@
 import {
   type Agent,
+  createDevice,
   type Device,
   mainConversationId,
   type Organization,
@@ -29,7 +30,7 @@ export interface DemoOptions {
 
 const users: readonly User[] = [
   {
-    id: 'user_ada',
+    id: 'usr_ada',
     name: 'Ada Holm',
     email: 'ada@tern.example',
     picture_url: null,
@@ -37,7 +38,7 @@ const users: readonly User[] = [
     organizationIds: ['org_tern', 'org_studio'],
   },
   {
-    id: 'user_ines',
+    id: 'usr_ines',
     name: 'Ines Falk',
     email: 'ines@tern.example',
     picture_url: null,
@@ -45,7 +46,7 @@ const users: readonly User[] = [
     organizationIds: ['org_studio'],
   },
   {
-    id: 'user_noor',
+    id: 'usr_noor',
     name: 'Noor Aziz',
     email: 'noor@new.example',
     picture_url: null,
@@ -55,22 +56,15 @@ const users: readonly User[] = [
 ]
 
 const laptop = (): Device => ({
-  id: 'device_registration_ada_laptop',
-  name: 'Ada’s laptop',
-  platform: 'linux',
-  architecture: 'x64',
-  channel: 'dev',
-  environment: 'demo',
-  native_device_id: 'ada0'.repeat(16),
-  pairing_generation: 1,
-  revoked_at: null,
+  ...createDevice({
+    id: 'device_registration_ada_laptop',
+    name: 'Ada’s laptop',
+    platform: 'linux',
+    architecture: 'x64',
+    channel: 'dev',
+    native_device_id: 'ada0'.repeat(16),
+  }),
   connection_status: 'offline',
-  connection_checked_at: new Date().toISOString(),
-  scheduled_check_ins: false,
-  project_visibility: { mode: 'all', folders: [], version: 1 },
-  user_browser_access: 'off',
-  control_delivery_policy: { restricted: false, version: 1 },
-  control_spawn_policy: { max_agents: 2, repositories: [], version: 1 },
 })
 
 const teamApps: readonly TeamApp[] = [
@@ -116,7 +110,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       name: 'Tern Ferries',
       appAccounts: ternAccounts(),
       appCatalog: createAppCatalog(),
-      admins: new Set(['user_ada']),
+      admins: new Set(['usr_ada']),
       agents,
       devices: [laptop()],
       deviceGrants: [],
@@ -130,7 +124,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       name: 'Lantern Studio',
       appAccounts: studioAccounts(),
       appCatalog: createAppCatalog(),
-      admins: new Set(['user_ines']),
+      admins: new Set(['usr_ines']),
       agents: [studio],
       devices: [],
       deviceGrants: [],
@@ -139,5 +133,5 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       documents: [],
     },
   ]
-  return { users, organizations, attachments: new Map(), images }
+  return { users, organizations, attachments: new Map(), deviceKeys: new Map(), images }
 }
