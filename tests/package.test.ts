@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
-import { startApplication } from './support/application.ts'
+import { ordinaryUser, startApplication } from './support/application.ts'
 import { openDesktop } from './support/desktop.ts'
 import { eventually } from './support/house.ts'
 
