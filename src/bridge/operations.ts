@@ -1,4 +1,5 @@
 import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { type DeviceEvents, type DeviceOperations, deviceOperations } from './devices.ts'
 import { type LocalAgentEvents, type LocalAgentOperations, localAgentOperations } from './local-agents.ts'
 import type {
   AgentNotification,
@@ -60,12 +61,12 @@ export interface WindowOperations {
 }
 
 /** What some machines and builds cannot do, and then leave out. The page tests for them before it offers them. */
-export type OptionalOperations = LocalAgentOperations
+export type OptionalOperations = LocalAgentOperations & DeviceOperations
 
 export type BridgeOperations = WindowOperations & OptionalOperations
 
 /** Every event that the core sends, by the name of its subscription on the page. */
-export interface BridgeEvents extends LocalAgentEvents {
+export interface BridgeEvents extends LocalAgentEvents, DeviceEvents {
   onSession: SessionSnapshot
   onStream: StreamFrame
   onNavigation: NavigationTarget
@@ -114,6 +115,7 @@ const operations: Record<OperationName, true> = {
   'browser.close': true,
   'localBrowser.shown': true,
   ...localAgentOperations,
+  ...deviceOperations,
 }
 
 const events: Record<EventName, true> = {
@@ -127,6 +129,7 @@ const events: Record<EventName, true> = {
   'localBrowser.onOpen': true,
   'localBrowser.onClose': true,
   onLocalAgentAnalytics: true,
+  onDeviceBackgroundChanged: true,
 }
 
 export const operationNames = Object.keys(operations) as readonly OperationName[]

@@ -271,6 +271,8 @@ export function composeCore(
       platformFetch,
       httpFetch,
       isPackaged: app.isPackaged,
+      stageDeliveryPolicy: neighbours.stageDeliveryPolicy,
+      observeDeliveryPolicy: neighbours.observeDeliveryPolicy,
     }),
     streams,
     browserPages: createBrowserPages({ origin, client, credentials, openAddress: platform.opener.openAddress }),

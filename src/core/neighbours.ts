@@ -1,4 +1,5 @@
 import type { BridgeEvents, EventName, OptionalOperations } from '#bridge/operations.ts'
+import type { BridgedRequest } from '#bridge/records.ts'
 import type { MainWindow, Platform } from '#platform/contract.ts'
 import type { ChannelIdentity } from '#shared/channel-identity.ts'
 import type { BridgeHandler } from './bridge/answer-calls.ts'
@@ -49,6 +50,9 @@ export interface Neighbour {
   /** Throws the sentence that refuses a change of the sign-in. */
   beforeSessionChange?(): void
   beforeSessionClear?(): Promise<void>
+  /** May refuse a change of this computer's own setting before it is sent. */
+  stageDeliveryPolicy?(url: URL, request: BridgedRequest): Promise<void>
+  observeDeliveryPolicy?(answer: unknown): Promise<void>
   /** Settles when the lock of the old sign-in's keys has settled. */
   signedOut?(): Promise<void>
   connectDevice?(): void
@@ -76,6 +80,12 @@ export function joinNeighbours(all: readonly Neighbour[]): Neighbours {
     sessionSteps: Object.assign({}, ...all.map((one) => one.sessionSteps)) as Neighbours['sessionSteps'],
     beforeSessionChange: each((one) => one.beforeSessionChange?.()),
     beforeSessionClear: inTurn((one) => one.beforeSessionClear?.()),
+    async stageDeliveryPolicy(url, request) {
+      for (const one of all) await one.stageDeliveryPolicy?.(url, request)
+    },
+    async observeDeliveryPolicy(answer) {
+      for (const one of all) await one.observeDeliveryPolicy?.(answer)
+    },
     signedOut: inTurn((one) => one.signedOut?.()),
     connectDevice: each((one) => one.connectDevice?.()),
     disconnectDevice: each((one) => one.disconnectDevice?.()),

@@ -236,6 +236,8 @@ export interface Dialogs {
   /** Null when cancelled. */
   chooseFolder(options: { title: string }): Promise<string | null>
   /** Null when cancelled. */
+  chooseFolders(options: { title: string }): Promise<readonly string[] | null>
+  /** Null when cancelled. */
   chooseFiles(options: FileChoice): Promise<readonly string[] | null>
   /** Null when cancelled. */
   chooseSavePath(options: { title: string; defaultName: string }): Promise<string | null>

@@ -1,16 +1,9 @@
-import { channels, type Channel } from '#shared/channel-identity.ts'
+import { channels } from '#shared/channel-identity.ts'
 import { hasAtMostBytes, hasOnlyMembers, isObject, isOneOf, isSafeCount, type JsonObject } from '#shared/checks.ts'
+import type { DeviceBinding } from '#shared/device-status.ts'
 import { digestOf, isDigest } from '../digest.ts'
 
-/** One registration of this computer. After another pairing nothing that was granted to it holds any more. */
-export interface DeviceBinding {
-  readonly organizationId: string
-  readonly deviceId: string
-  readonly nativeDeviceId: string
-  readonly pairingGeneration: number
-  readonly environment: string
-  readonly channel: Channel
-}
+export type { DeviceBinding } from '#shared/device-status.ts'
 
 const bindingMembers = [
   'organizationId',

@@ -1,6 +1,7 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
+import type { DeviceControlState, LocalDeviceStatus } from '#shared/device-status.ts'
 import { isDigest } from '../digest.ts'
 import type { DeviceBinding } from './binding.ts'
 import type { DeviceConnectionTarget } from './target.ts'
@@ -97,37 +98,6 @@ export interface LocalApprovalRequest {
   readonly agentName: string
   readonly root: string
   readonly request: string
-}
-
-export interface DeviceControlState {
-  readonly state: string
-  readonly retryable: boolean
-  readonly message: string
-  readonly codex_blocked?: boolean
-}
-
-export interface LocalComputerStatus {
-  readonly state: string
-  readonly enabled: boolean
-  readonly canResume: boolean
-  readonly activity?: { readonly agentName?: string; readonly userName?: string } | null
-  readonly permissions: { readonly accessibility?: boolean; readonly screenRecording?: boolean }
-}
-
-export interface CodingToolStatus {
-  readonly provider: 'codex' | 'mivet' | 'claude'
-  readonly version?: string
-  readonly state: 'checking' | 'ready' | 'not-installed' | 'sign-in-required' | 'unavailable'
-}
-
-export interface LocalDeviceStatus {
-  /** Absent while this computer has no local setup. */
-  readonly binding?: DeviceBinding
-  readonly enabled: boolean
-  readonly access: 'projects' | 'machine'
-  readonly roots: readonly string[]
-  readonly providers?: readonly CodingToolStatus[]
-  readonly computer?: LocalComputerStatus
 }
 
 export interface DeviceServiceStatus {

@@ -5,7 +5,7 @@ import { type Dialogs, type FileChoice, NotAvailable } from '../contract.ts'
 import { connectSessionBus } from './bus.ts'
 
 type Question =
-  | { readonly kind: 'folder'; readonly title: string }
+  | { readonly kind: 'folder'; readonly title: string; readonly multiple?: boolean }
   | { readonly kind: 'save'; readonly title: string; readonly defaultName: string }
   | ({ readonly kind: 'open' } & FileChoice)
 
@@ -29,9 +29,9 @@ async function askPortal(question: Question): Promise<Answer> {
     const options: [string, InstanceType<typeof Variant>][] = [['handle_token', new Variant('s', token)]]
     if (question.kind === 'save') options.push(['current_name', new Variant('s', question.defaultName)])
     if (question.kind === 'folder') options.push(['directory', new Variant('b', true)])
+    if (question.kind !== 'save' && question.multiple) options.push(['multiple', new Variant('b', true)])
     if (question.kind === 'open') {
-      const { multiple = false, only } = question
-      options.push(['multiple', new Variant('b', multiple)])
+      const { only } = question
       const filters = only && [[only.name, patternsOf(only).map((pattern) => [0, pattern])]]
       if (filters) options.push(['filters', new Variant('a(sa(us))', filters)])
     }
@@ -76,13 +76,11 @@ function runDialog(program: string, args: readonly string[], environment: Record
 const pathsIn = (output: string) => output.split('\n').filter((path) => path !== '')
 
 function zenityArguments(question: Question): readonly string[] {
-  if (question.kind === 'folder') return ['--directory']
   if (question.kind === 'save') return ['--save', `--filename=${question.defaultName}`]
-  const { multiple, only } = question
-  return [
-    ...(multiple ? ['--multiple', '--separator=\n'] : []),
-    ...(only ? [`--file-filter=${only.name} | ${patternsOf(only).join(' ')}`] : []),
-  ]
+  const several = question.multiple ? ['--multiple', '--separator=\n'] : []
+  if (question.kind === 'folder') return ['--directory', ...several]
+  const { only } = question
+  return [...several, ...(only ? [`--file-filter=${only.name} | ${patternsOf(only).join(' ')}`] : [])]
 }
 
 async function askZenity(question: Question): Promise<Answer> {
@@ -119,6 +117,7 @@ const askForOne = async (question: Question): Promise<string | null> => (await a
 
 export const dialogs: Dialogs = {
   chooseFolder: ({ title }) => askForOne({ kind: 'folder', title }),
+  chooseFolders: ({ title }) => ask({ kind: 'folder', title, multiple: true }),
   chooseFiles: (choice) => ask({ kind: 'open', ...choice }),
   chooseSavePath: ({ title, defaultName }) => askForOne({ kind: 'save', title, defaultName }),
 }

@@ -1,5 +1,5 @@
 import type { DeviceBinding } from '#machine/device/binding.ts'
-import type { LocalDeviceStatus } from '#machine/device/control-protocol.ts'
+import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import type { LocalPermissions } from '#machine/device/permissions/records.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 

@@ -6,10 +6,10 @@ import {
   type ControlMethod,
   type DeviceServiceStatus,
   type LocalComputerObservation,
-  type LocalDeviceStatus,
   type OwnerRole,
   ownerRenewalMs,
 } from '#machine/device/control-protocol.ts'
+import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'

@@ -1,0 +1,47 @@
+import type { LocalDeviceAccess } from './local-access.ts'
+import { createLocalApprovalWatcher, type LocalApprovalWatcher, type WatcherQuestions } from './approval-watcher.ts'
+import { ignoreFailure } from '../../ignore-failure.ts'
+
+/** Watches for the questions of the device that is owned, and of no other. */
+export interface Consent {
+  readonly deviceId: string | null
+  readonly watcher: LocalApprovalWatcher | null
+  restore(deviceId: string | null): void
+  close(): Promise<void>
+}
+
+export function createConsent(options: {
+  find(deviceId: string): LocalDeviceAccess | null
+  questionsFor(access: LocalDeviceAccess): WatcherQuestions
+  isLeaving(): boolean
+  /** The quit waits for it. */
+  track(work: Promise<unknown>): void
+}): Consent {
+  let open: { readonly deviceId: string; readonly watcher: LocalApprovalWatcher } | null = null
+  return {
+    get deviceId() {
+      return open?.deviceId ?? null
+    },
+    get watcher() {
+      return open?.watcher ?? null
+    },
+    restore(deviceId) {
+      if (deviceId === null) {
+        open = null
+        return
+      }
+      if (options.isLeaving() || open?.deviceId === deviceId) return
+      const access = options.find(deviceId)
+      if (!access) return
+      const watcher = createLocalApprovalWatcher(access, options.questionsFor(access))
+      open = { deviceId, watcher }
+      ignoreFailure(watcher.watch())
+    },
+    close() {
+      const closed = open?.watcher.close() ?? Promise.resolve()
+      open = null
+      options.track(closed)
+      return closed
+    },
+  }
+}

@@ -1,0 +1,192 @@
+import { type DeviceBinding, isSameBinding } from '#machine/device/binding.ts'
+import { sendControlRequest } from '#machine/device/control-client.ts'
+import type {
+  ApprovalDecision,
+  ControlMethod,
+  ControlResult,
+  LocalApprovalRequest,
+} from '#machine/device/control-protocol.ts'
+import type { LocalDeviceStatus } from '#shared/device-status.ts'
+import { assertNotRemoved } from '#machine/device/maintenance.ts'
+import type { LocalAccessMode } from '#machine/device/permissions/records.ts'
+import type { DeviceProfile } from '#machine/device/profile.ts'
+import type { DeviceConnectionTarget } from '#machine/device/target.ts'
+import { isObject } from '#shared/checks.ts'
+import type { ReadCredentials, SessionCredentials } from '../../session/credentials.ts'
+import type { DeviceApi } from '../registry/device-api.ts'
+import { loadTrustedAgentChoices, type TrustedAgentChoice } from './trusted-agents.ts'
+
+/** The setup was refused, and what was saved before still holds. */
+export class LocalSetupRefused extends Error {
+  override readonly name = 'LocalSetupRefused'
+}
+
+export interface LocalSetup {
+  readonly roots: readonly string[]
+  readonly trustedAgents: readonly TrustedAgentChoice[]
+  readonly access: LocalAccessMode
+}
+
+type LocalEvent = 'enabled' | 'disabled' | 'background_enabled' | 'background_disabled'
+
+/** What the signed-in person has set for agents on this computer. It ends with their sign-in, and with the pairing. */
+export interface LocalDeviceAccess {
+  readonly deviceId: string
+  readonly signal: AbortSignal
+  assertCurrent(): void
+  trustChoices(signal?: AbortSignal): Promise<readonly TrustedAgentChoice[]>
+  /** The saved link of a Codex conversation, which only the host of the Local agents reads. */
+  codexRelay(threadId: string, sourceId: string): Promise<{ binding: DeviceBinding; saved: unknown } | null>
+  computer(enabled: boolean): Promise<LocalDeviceStatus | null>
+  status(): Promise<LocalDeviceStatus | null>
+  previewConfiguration(setup: Pick<LocalSetup, 'roots' | 'trustedAgents'>): Promise<void>
+  configure(setup: LocalSetup): Promise<void>
+  next(): Promise<LocalApprovalRequest | null>
+  decide(id: string, decision: ApprovalDecision): Promise<void>
+  /** Takes back a setup that was never finished, also after a sign-out. */
+  cancelSetup(access: LocalAccessMode): Promise<void>
+  track(event: LocalEvent): Promise<void>
+  /** False while the service is not ready to say yes. */
+  approveSurface(signal?: AbortSignal): Promise<boolean>
+}
+
+interface LocalAccessOptions {
+  readonly binding: DeviceBinding
+  /** Of the moment at which the access was made. */
+  readonly session: SessionCredentials
+  readonly target: DeviceConnectionTarget
+  readonly profile: DeviceProfile
+  readonly token: string
+  readonly api: DeviceApi
+  readonly credentials: ReadCredentials
+  readonly signal: AbortSignal
+}
+
+const eventLimitMs = 2_000
+
+const isSameChoice = (first: TrustedAgentChoice, second: TrustedAgentChoice): boolean =>
+  (['principalId', 'agentId', 'grantId', 'revision', 'agentName', 'principalName'] as const).every(
+    (member) => first[member] === second[member],
+  )
+
+export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDeviceAccess {
+  const { binding, session, target, profile, token, api, credentials, signal } = options
+  const { deviceId, organizationId } = binding
+  const params = { id: deviceId }
+
+  function assertCurrent(): void {
+    signal.throwIfAborted()
+    assertNotRemoved(profile)
+    const now = credentials()
+    const isSame =
+      now?.token === session.token &&
+      now.userId === session.userId &&
+      now.organizationId === organizationId &&
+      session.organizationId === organizationId
+    if (!isSame) throw new Error('Your sign-in changed. Reconnect this computer.')
+  }
+
+  async function call(method: ControlMethod): Promise<Extract<ControlResult, { readonly ok: true }>> {
+    assertCurrent()
+    const result = await sendControlRequest(profile, token, method)
+    assertCurrent()
+    if (!result.ok) {
+      const isSetup = typeof method === 'object' && ['local.configure', 'local.preview'].includes(method.kind)
+      throw isSetup
+        ? new LocalSetupRefused('Local configuration was refused')
+        : new Error('Could not confirm local permissions')
+    }
+    const local = result.status.local?.binding
+    if (local && !isSameBinding(local, binding)) throw new Error('This computer registration changed')
+    return result
+  }
+
+  /** The service's own grants decide, not what the person was shown a while ago. */
+  async function confirmTrusted(chosen: readonly TrustedAgentChoice[]): Promise<void> {
+    if (chosen.length === 0) return
+    const ids = chosen.map(({ grantId }) => grantId)
+    const now = await loadTrustedAgentChoices(api, deviceId, signal, ids).catch((cause: unknown) => {
+      throw new LocalSetupRefused('Could not refresh agent permissions. Your saved setup is unchanged. Try again.', {
+        cause,
+      })
+    })
+    if (!chosen.every((choice) => now.some((other) => isSameChoice(choice, other)))) {
+      throw new LocalSetupRefused('Agent permissions changed. Review local setup again.')
+    }
+  }
+
+  async function setUp(
+    kind: 'local.preview' | 'local.configure',
+    { roots, trustedAgents, access }: LocalSetup,
+  ): Promise<void> {
+    await confirmTrusted(trustedAgents)
+    const agents = trustedAgents.map(({ principalId, agentId, grantId, revision }) => ({
+      principalId,
+      agentId,
+      grantId,
+      revision,
+    }))
+    await call({ kind, binding, roots, access, ...(agents.length > 0 && { trustedAgents: agents }) })
+  }
+
+  return {
+    deviceId,
+    signal,
+    assertCurrent,
+    trustChoices: (limit) => loadTrustedAgentChoices(api, deviceId, limit ? AbortSignal.any([signal, limit]) : signal),
+    async codexRelay(threadId, sourceId) {
+      const { codexRelay } = await call({ kind: 'local.codex-relay', binding, threadId, sourceId })
+      return codexRelay === undefined || codexRelay === null ? null : { binding, saved: codexRelay }
+    },
+    computer: async (enabled) => (await call({ kind: 'local.computer', binding, enabled })).status.local ?? null,
+    status: async () => (await call('status')).status.local ?? null,
+    previewConfiguration: (setup) => setUp('local.preview', { ...setup, access: 'projects' }),
+    configure: (setup) => setUp('local.configure', setup),
+    next: async () => (await call({ kind: 'local.next' })).pending ?? null,
+    async decide(id, decision) {
+      await call({ kind: 'local.decide', id, decision })
+    },
+    async cancelSetup(access) {
+      assertNotRemoved(profile)
+      const { ok } = await sendControlRequest(profile, token, { kind: 'local.configure', binding, roots: [], access })
+      if (!ok) throw new Error('Could not remove unfinished local permissions')
+    },
+    async track(event) {
+      assertCurrent()
+      const { data } = await api.request({
+        method: 'POST',
+        path: '/{id}/local_events',
+        params,
+        body: { event: event.startsWith('background_') ? `device_${event}` : `device_local_${event}` },
+        signal: AbortSignal.any([signal, AbortSignal.timeout(eventLimitMs)]),
+      })
+      if (data?.recorded !== true) throw new Error('Could not record local device event')
+    },
+    async approveSurface(limit) {
+      assertCurrent()
+      const { connection } = target
+      const transport = 'https-control-v1'
+      const isDirect = connection.version === 2
+      const { data, status } = await api.request({
+        method: 'POST',
+        path: '/{id}/process_surface',
+        params,
+        body: isDirect ? { transport } : {},
+        signal: limit ? AbortSignal.any([signal, limit]) : signal,
+      })
+      assertCurrent()
+      if (status === 409 || status === 503) return false
+      const surface = isObject(data?.surface) ? data.surface : {}
+      const hasNoCommands = Array.isArray(surface.commands) && surface.commands.length === 0
+      const isConfirmed =
+        data?.local_approval_required === true &&
+        surface.version === connection.version &&
+        (!isDirect || (surface.transport === transport && hasNoCommands)) &&
+        surface.device_id === deviceId &&
+        surface.native_device_id === binding.nativeDeviceId &&
+        surface.pairing_generation === binding.pairingGeneration
+      if (!isConfirmed) throw new Error('Could not authorize this computer for local tasks')
+      return true
+    },
+  }
+}

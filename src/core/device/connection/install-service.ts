@@ -1,0 +1,28 @@
+import { join } from 'node:path'
+import { installDeviceRuntime } from '../../runtime-archive/install.ts'
+import { ensureCurrentDeviceService } from '../service/current-service.ts'
+import { type ConnectionOptions, type Currency, current } from './types.ts'
+
+/** Gives the path of the service's program, installed for this profile. */
+export async function installService({ profile, runtime }: ConnectionOptions): Promise<string> {
+  if (!runtime) throw new Error('This build does not include the local device runtime')
+  const { serviceEntry } = await installDeviceRuntime({
+    bundledDirectory: runtime.directory,
+    cacheDirectory: join(profile.dataDirectory, 'runtimes'),
+    expected: runtime.source,
+  })
+  return serviceEntry
+}
+
+export async function ensureService(
+  { profile, executable }: ConnectionOptions,
+  { token, entrypoint }: { readonly token: string; readonly entrypoint: string },
+  currency: Currency,
+): Promise<void> {
+  const { appData, channel, apiOrigin } = profile
+  const { signal, assertCurrent } = currency
+  await current(
+    currency,
+    ensureCurrentDeviceService({ appData, channel, apiOrigin, token, executable, entrypoint, signal }, assertCurrent),
+  )
+}

@@ -1,0 +1,68 @@
+import { createSerialQueue } from '#shared/serial-queue.ts'
+import type { DeviceConnectionManager } from './manager.ts'
+import { couldNotReconnect, type DeviceWarning, reconnectDevice } from './reconnect.ts'
+
+/** Keeps this computer connected while the window is open, one step after another. */
+export interface DeviceSynchronization {
+  readonly warning: DeviceWarning | null
+  setWarning(warning: DeviceWarning | null): void
+  /** Never rejects: what fails becomes a warning. */
+  open(force?: boolean): Promise<void>
+  close(): Promise<void>
+  idle(): Promise<void>
+}
+
+export function createDeviceSynchronization(options: {
+  readonly connection: DeviceConnectionManager
+  /** False while nobody is signed in, the window is closed, or the application ends. */
+  isAllowed(): boolean
+  restoreConsent(deviceId: string | null): void
+  closeConsent(): Promise<void>
+  changed(): void
+}): DeviceSynchronization {
+  const { connection, isAllowed, restoreConsent, closeConsent, changed } = options
+  const steps = createSerialQueue()
+  let warning: DeviceWarning | null = null
+
+  async function connect(force: boolean): Promise<void> {
+    if (!isAllowed()) return
+    const before = warning
+    const next = await reconnectDevice({ connection, force, restoreConsent, changed })
+    // Another way may have told something newer meanwhile.
+    if (warning === before) warning = next
+  }
+
+  const run = (step: () => Promise<void>) =>
+    steps.run(async () => {
+      try {
+        await step()
+      } catch {
+        warning = couldNotReconnect(true)
+      }
+      changed()
+    })
+
+  return {
+    get warning() {
+      return warning
+    },
+    setWarning(next) {
+      warning = next
+    },
+    open: (force = false) => run(() => connect(force)),
+    close() {
+      connection.cancelWindowOperations()
+      const closed = closeConsent()
+      return run(async () => {
+        try {
+          await closed
+          // One may have been opened since.
+          await closeConsent()
+        } finally {
+          await connection.suspend()
+        }
+      })
+    },
+    idle: steps.idle,
+  }
+}

@@ -1,0 +1,43 @@
+import { isObject, type JsonObject } from '#shared/checks.ts'
+import type { ServiceCall } from '#shared/service-call.ts'
+import type { ServiceClient } from '../../service/service-client.ts'
+import { bearer, type SessionCredentials } from '../../session/credentials.ts'
+
+type DeviceCall = Pick<ServiceCall, 'method' | 'path' | 'params' | 'query' | 'body' | 'signal'>
+
+export interface DeviceAnswer {
+  /** Null for a failed answer, and for one that is no record. */
+  readonly data: JsonObject | null
+  readonly status: number
+}
+
+/** The service's devices of one organization, asked as one signed-in person. */
+export interface DeviceApi {
+  readonly organizationId: string
+  request(call: DeviceCall): Promise<DeviceAnswer>
+}
+
+export function createDeviceApi(
+  client: ServiceClient,
+  credentials: SessionCredentials & { readonly organizationId: string },
+): DeviceApi {
+  const { organizationId } = credentials
+  return {
+    organizationId,
+    async request(call) {
+      const { data, response } = await client<unknown>({
+        ...call,
+        path: `/devices${call.path}`,
+        params: { organizationId, ...call.params },
+        headers: bearer(credentials),
+      })
+      return { data: isObject(data) ? data : null, status: response.status }
+    },
+  }
+}
+
+/**
+ * The service only keeps the registry and never runs anything itself. Whoever says otherwise is not the one that this
+ * build was made for.
+ */
+export const isRegistryAnswer = (data: JsonObject | null): data is JsonObject => data?.execution_available === false
