@@ -27,9 +27,14 @@ const capabilities = z.array(z.enum(['files', 'processes', 'harnesses', 'browser
 
 /** The organization's computers and what agents may do on them. */
 export function addDeviceRoutes(api: Api, service: Service): void {
-  const deviceOf = (c: Call): Device => {
+  const registrationOf = (c: Call): Device => {
     const device = organizationOf(service, c).devices.find(({ id }) => id === c.req.param('device'))
-    if (!device || device.revoked_at) throw new Refusal(404, 'The computer does not exist.')
+    if (!device) throw new Refusal(404, 'The computer does not exist.')
+    return device
+  }
+  const deviceOf = (c: Call): Device => {
+    const device = registrationOf(c)
+    if (device.revoked_at) throw new Refusal(404, 'The computer does not exist.')
     return device
   }
 
@@ -40,7 +45,7 @@ export function addDeviceRoutes(api: Api, service: Service): void {
     return json({ devices: items, next_cursor: next, execution_available: false })
   })
 
-  api.get(devicePath, (c) => json({ device: deviceOf(c), execution_available: false }))
+  api.get(devicePath, (c) => json({ device: registrationOf(c), execution_available: false }))
 
   const identityOf = ({ id, native_device_id, pairing_generation }: Device) => ({
     version: 2,
