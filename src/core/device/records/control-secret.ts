@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDigest } from '#machine/digest.ts'
+import { openOperationJournal } from '#machine/device/journal.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import { readStoredFile, type StoredFileTexts } from '#machine/device/stored-file.ts'
 import { createPrivateFile, ensurePrivateFolder } from '#machine/private-files.ts'
@@ -35,11 +37,28 @@ export function openControlSecretStore(
     if (!isAvailable) throw new Error('Protected credential storage is unavailable')
   }
 
+  /**
+   * The key that it was encrypted with is lost, and the token with it. Only a service that still runs would need it; its
+   * lock tells.
+   */
+  async function forgetLost(): Promise<null> {
+    const journal = await openOperationJournal(join(dataDirectory, 'operations.sqlite'))
+    try {
+      await rm(path, { force: true })
+      return null
+    } finally {
+      journal.close()
+    }
+  }
+
   async function loadExisting(): Promise<string | null> {
     const stored = await readStoredFile(path, texts)
     if (!stored) return null
     await assertAvailable()
-    const record = parseJson(await abortable(signal, () => protection.decrypt(stored.content)))
+    const text = await abortable(signal, () => protection.decrypt(stored.content)).catch(() => null)
+    signal?.throwIfAborted()
+    if (text === null) return forgetLost()
+    const record = parseJson(text)
     await stored.assertSame()
     if (!isObject(record) || record.version !== 1 || record.scope !== scope || !isDigest(record.token)) {
       throw new Error('Invalid saved device control credential')

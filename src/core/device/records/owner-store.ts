@@ -97,7 +97,11 @@ export function openDeviceOwnerStore(profile: DeviceProfile, protection: Protect
       const stored = await readStoredFile(pathOf(kind), texts)
       if (!stored) return null
       await assertAvailable(signal)
-      const record = parseJson(await abortable(signal, () => protection.decrypt(stored.content)))
+      const text = await abortable(signal, () => protection.decrypt(stored.content)).catch(() => null)
+      signal?.throwIfAborted()
+      // Its key was lost with the system's keyring, so it says nothing to anybody any more.
+      if (text === null) return null
+      const record = parseJson(text)
       validateDeviceOwner(record, profile)
       await stored.assertSame()
       signal?.throwIfAborted()

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { readBackgroundDigest } from '#machine/device/background-consent.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
+import { openOperationJournal } from '#machine/device/journal.ts'
 import { reconcileDeviceRemoval } from '#machine/device/maintenance.ts'
 import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
@@ -127,4 +128,17 @@ test('while another process removes the devices nobody becomes an owner', async 
   expect(await reconcileDeviceRemoval(profile, async () => true)).toBe(true)
   await owners.save('owner', ownerOf(profile, 'usr_ines'), always)
   expect((await owners.load('owner'))?.record.userId).toBe('usr_ines')
+})
+
+test('with a lost keyring this computer can be connected anew, unless a service still runs', async () => {
+  const profile = await createProfile()
+  const lostKey: ProtectedStorage = { ...protection, decrypt: () => Promise.reject(new Error('Another key')) }
+  const before = await openControlSecretStore(profile, protection).loadOrCreate()
+  await openDeviceOwnerStore(profile, protection).save('owner', ownerOf(profile), always)
+  const journal = await openOperationJournal(join(profile.dataDirectory, 'operations.sqlite'))
+  await expect(openControlSecretStore(profile, lostKey).loadExisting()).rejects.toThrow('locked')
+  journal.close()
+  expect(await openControlSecretStore(profile, lostKey).loadExisting()).toBe(null)
+  expect(await openDeviceOwnerStore(profile, lostKey).load('owner')).toBe(null)
+  expect(await openControlSecretStore(profile, protection).loadOrCreate()).not.toBe(before)
 })
