@@ -36,6 +36,8 @@ export interface WebViewState {
   readonly address: string
   readonly title: string
   readonly isLoading: boolean
+  /** It answers nothing that the person does. Any address and `reload` take its place. */
+  readonly isStuck: boolean
   readonly canGoBack: boolean
   readonly canGoForward: boolean
 }

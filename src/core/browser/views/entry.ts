@@ -44,13 +44,13 @@ export function addressOf(entry: BrowserViewEntry): string | null {
 }
 
 export function pageOf(entry: BrowserViewEntry): BrowserPage {
-  const { title, canGoBack, canGoForward } = entry.view.state()
+  const { title, canGoBack, canGoForward, isStuck } = entry.view.state()
   return {
     url: addressOf(entry) ?? entry.firstUrl,
     title,
     loading: isLoading(entry),
     canGoBack,
     canGoForward,
-    error: entry.error,
+    error: entry.error ?? (isStuck ? 'This page does not respond. Reload it, or open another address.' : null),
   }
 }

@@ -17,7 +17,7 @@ export interface PageOwner {
   mayNavigate(address: string): boolean | WholeRequest
   /** The page wanted a window of its own. */
   openWindow?(request: WholeRequest): void
-  signIn?(address: string, realm: string): Promise<{ username: string; password: string } | null>
+  signIn?(address: string): Promise<{ username: string; password: string } | null>
   downloadRefused?(): void
 }
 
@@ -121,10 +121,9 @@ export function guardDocuments(browser: DevToolsSession): DocumentGuard {
     requestId: string
     frameId: string
     request: { url: string }
-    authChallenge: { source?: string; realm: string }
-  }>('Fetch.authRequired', async ({ requestId, frameId, request, authChallenge }) => {
+  }>('Fetch.authRequired', async ({ requestId, frameId, request }) => {
     const answer = await ownerOf(frameId)
-      ?.signIn?.(request.url, authChallenge.realm)
+      ?.signIn?.(request.url)
       .catch(() => null)
     const authChallengeResponse = answer ? { response: 'ProvideCredentials', ...answer } : { response: 'CancelAuth' }
     browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)

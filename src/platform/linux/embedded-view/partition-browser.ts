@@ -68,6 +68,8 @@ function switches({ secretStore, extraSwitches }: PartitionOptions): string[] {
     '--disable-auto-reload',
     `--accept-lang=${[...new Set([language, language.split('-')[0]])].join(',')}`,
     `--disable-features=${unusedFeatures.join(',')}`,
+    // A page that asks to share the screen would wait for a dialog that nobody sees, and take no more clicks.
+    '--disable-blink-features=GetDisplayMedia',
     // A process less. On Linux it has no sandbox of its own that would be lost.
     '--enable-features=NetworkServiceInProcess2',
     // The size of a page comes from its metrics; this only costs memory.

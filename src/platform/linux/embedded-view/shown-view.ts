@@ -26,10 +26,14 @@ export interface ShownView {
   closed(): Promise<unknown>
 }
 
+const patienceMs = 5000
+
 export function createShownView(
   options: Pick<WebViewOptions, 'cornerRadius' | 'windowKeys' | 'takeKey'>,
   stage: () => Stage | null,
   withParts: WithParts,
+  /** The page leaves the person without an answer, or has answered after all. */
+  onStuck: (isStuck: boolean) => void,
 ): ShownView {
   let pointer: Point = { x: 0, y: 0 }
   let rectangle: Rectangle | null = null
@@ -38,7 +42,7 @@ export function createShownView(
   let wantsTools = false
 
   const shownScreen = ({ screen }: ViewParts): PageScreen => tools ?? screen
-  const takeInput = (message: StageReport, parts: ViewParts): Promise<unknown> => {
+  const takeInput = (message: Exclude<StageReport, { type: 'scheme' }>, parts: ViewParts): Promise<unknown> => {
     const screen = shownScreen(parts)
     switch (message.type) {
       case 'pointer':
@@ -57,12 +61,29 @@ export function createShownView(
         return screen.enter(message.isBack)
     }
   }
+  /** Says so when the page takes no notice of what the person does. */
+  const watched = async (message: StageReport, taken: Promise<unknown>) => {
+    let isStuck = false
+    const isPress = message.type === 'key' || (message.type === 'pointer' && message.kind === 'down')
+    const timer = setTimeout(() => {
+      // While it asks something, or is halted in the developer tools, it takes no notice either.
+      isStuck = isPress && !question.isOpen() && !wantsTools
+      if (isStuck) onStuck(true)
+    }, patienceMs)
+    try {
+      await taken
+      if (isStuck) onStuck(false)
+    } finally {
+      clearTimeout(timer)
+    }
+  }
   const actor: Actor = {
     cornerRadius: options.cornerRadius,
     windowKeys: options.windowKeys,
     take(message) {
+      if (message.type === 'scheme') return quietly(show())
       if (message.type === 'pointer') pointer = { x: message.x, y: message.y }
-      quietly(withParts((parts) => takeInput(message, parts)))
+      quietly(withParts((parts) => watched(message, takeInput(message, parts))))
     },
   }
 

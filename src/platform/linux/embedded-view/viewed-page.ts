@@ -1,9 +1,12 @@
 import type { DevToolsConnection, DevToolsSession } from '../../devtools/connection.ts'
+import type { PartitionPage } from './partition-browser.ts'
 import type { Choice, Question, QuestionAnswer } from './page-scripts/stage-types.ts'
 import { type PageReport, watchPage } from './page-scripts/watch-page.ts'
+import { SilentPage, within } from './within.ts'
 
 const world = 'web-page-watcher'
 const binding = 'tell'
+const endLimitMs = 3000
 
 export interface PageCompany {
   told(report: PageReport): void
@@ -22,6 +25,12 @@ export interface ViewedPage {
   pick(choice: Choice): Promise<unknown>
   /** From now on it may not hold anybody back. */
   leave(): void
+  /**
+   * Its scripts never end, or it asks again and again. Whoever wants to know is on the way out, so its questions are over.
+   */
+  isStuck(limitMs: number): Promise<boolean>
+  /** Ends its process. Any address brings it back. */
+  end(): Promise<void>
 }
 
 interface Dialog {
@@ -44,13 +53,15 @@ function questionOf({ type, message, defaultPrompt, url }: Dialog): Question {
 
 export function createViewedPage(
   connection: DevToolsConnection,
-  session: DevToolsSession,
+  { id: pageId, session }: PartitionPage,
   company: PageCompany,
 ): ViewedPage {
   /** Worlds of the watcher, by their unique id. */
   const contexts = new Map<string, { readonly part: DevToolsSession; readonly id: number }>()
   let picker: { readonly part: DevToolsSession; readonly uniqueContextId: string } | null = null
   let isLeft = false
+  let isBeingLeft = false
+  let lastQuestion: Dialog['type'] | null = null
 
   const take = (part: DevToolsSession, executionContextId: number, report: PageReport) => {
     if (report.type !== 'picker') return company.told(report)
@@ -62,7 +73,8 @@ export function createViewedPage(
     company.told({ ...report, rect: { ...rect, x: rect.x + x - at.x, y: rect.y + y - at.y } })
   }
   const answerDialog = async (part: DevToolsSession, dialog: Dialog) => {
-    const answer = isLeft ? null : await company.ask(questionOf(dialog))
+    lastQuestion = dialog.type
+    const answer = isLeft || isBeingLeft ? null : await company.ask(questionOf(dialog))
     // Nobody could answer in a page that is not shown. It must not stand still for that.
     const accept = answer?.isAccepted ?? (dialog.type === 'alert' || dialog.type === 'beforeunload')
     await part.send('Page.handleJavaScriptDialog', { accept, promptText: answer?.values[0] ?? '' })
@@ -93,7 +105,10 @@ export function createViewedPage(
       ignore(child.send('Runtime.runIfWaitingForDebugger'))
     })
     part.on<Dialog>('Page.javascriptDialogOpening', (dialog) => ignore(answerDialog(part, dialog)))
-    part.on('Page.javascriptDialogClosed', () => company.questionEnded())
+    part.on('Page.javascriptDialogClosed', () => {
+      lastQuestion = null
+      company.questionEnded()
+    })
     part.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) =>
       ignore(answerFiles(part, mode, backendNodeId)),
     )
@@ -122,5 +137,29 @@ export function createViewedPage(
       })
     },
     leave: () => void (isLeft = true),
+    async isStuck(limitMs) {
+      // It has something to lose, and waits for the person.
+      if (lastQuestion === 'beforeunload') return false
+      isBeingLeft = true
+      company.questionEnded()
+      try {
+        await within(limitMs, session.send('Runtime.evaluate', { expression: '0' }))
+        return false
+      } catch (error) {
+        return error instanceof SilentPage
+      } finally {
+        isBeingLeft = false
+      }
+    },
+    async end() {
+      const ended = Promise.withResolvers<void>()
+      const unsubscribe = connection.browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
+        if (targetId === pageId) ended.resolve()
+      })
+      ignore(session.send('Page.crash'))
+      await within(endLimitMs, ended.promise)
+        .catch(() => undefined)
+        .finally(unsubscribe)
+    },
   }
 }

@@ -1,4 +1,3 @@
-import { pause } from '#shared/clock.ts'
 import type { Point } from '../../contract.ts'
 import { createEvent } from '../../event.ts'
 import type { WebView, WebViewOptions, WebViewProblem, WebViewState } from '../../web-view-contract.ts'
@@ -12,23 +11,19 @@ import { createShownView } from './shown-view.ts'
 import type { Stage } from './stage.ts'
 import { quietly, type ViewParts, type WithParts } from './view-parts.ts'
 import { createViewedPage } from './viewed-page.ts'
+import { within } from './within.ts'
 
-const blank: WebViewState = { address: '', title: '', isLoading: false, canGoBack: false, canGoForward: false }
-const captureLimitMs = 10_000
-
-/** A page in an endless loop never answers. */
-async function within<Result>(ms: number, answer: Promise<Result>): Promise<Result> {
-  const waiting = new AbortController()
-  const late = pause(ms, waiting.signal).then(() => {
-    throw new Error('The page does not answer')
-  })
-  late.catch(() => undefined)
-  try {
-    return await Promise.race([answer, late])
-  } finally {
-    waiting.abort()
-  }
+const blank: WebViewState = {
+  address: '',
+  title: '',
+  isLoading: false,
+  isStuck: false,
+  canGoBack: false,
+  canGoForward: false,
 }
+const captureLimitMs = 10_000
+/** So long a page may take to answer before it loses its place to another one, or to nothing. */
+const patienceMs = { leave: 5000, stop: 3000 }
 
 const withoutFragment = (address: string) => address.replace(/#.*$/s, '')
 
@@ -54,7 +49,10 @@ export function createWebView(
   let state = blank
   let isClosed = false
   let hasCrashed = false
+  /** By us. */
+  let isEnding = false
   let underway = 0
+  let newestLoad: object | null = null
   /** What is being loaded through this interface, until its request has left. */
   let asked: WholeRequest | string | null = null
 
@@ -71,21 +69,38 @@ export function createWebView(
     if (isClosed) throw new Error('The page is closed')
     return work(parts)
   }
-  const shown = createShownView(options, stage, withParts)
+  const shown = createShownView(options, stage, withParts, (isStuck) => change({ isStuck }))
   const { actor } = shown
 
+  /** True when the page was stuck and had to be ended. */
+  const endIfStuck = async ({ viewed }: ViewParts, limitMs: number) => {
+    if (hasCrashed || !(await viewed.isStuck(limitMs))) return false
+    isEnding = true
+    await viewed.end().finally(() => (isEnding = false))
+    return true
+  }
   const load = (request: WholeRequest | string) => {
     const address = typeof request === 'string' ? request : request.address
     // Until the page is there, the old address would jump back into sight.
-    change({ address, isLoading: true })
+    change({ address, isLoading: true, isStuck: false })
     underway++
-    const loaded = withParts(async ({ loading }) => {
+    const current = (newestLoad = {})
+    const loaded = withParts(async (parts) => {
+      await endIfStuck(parts, patienceMs.leave)
+      if (newestLoad !== current) return
       asked = request
       hasCrashed = false
-      await loading.navigate(address)
+      await parts.loading.navigate(address)
     })
     quietly(loaded.finally(() => underway--))
   }
+  const leave = (work: (parts: ViewParts) => Promise<unknown>) =>
+    withParts(async (parts) => {
+      await endIfStuck(parts, patienceMs.leave)
+      hasCrashed = false
+      change({ isStuck: false })
+      await work(parts)
+    })
 
   const owner: PageOwner = {
     mayNavigate(address) {
@@ -99,10 +114,10 @@ export function createWebView(
     openWindow(request) {
       if (!isClosed && options.mayNavigate(request.address)) load(request)
     },
-    async signIn(address, realm) {
+    async signIn(address) {
       const answer = await shown.ask({
         heading: `Sign in to ${new URL(address).host}`,
-        message: realm,
+        message: '',
         accept: 'Sign in',
         cancel: 'Cancel',
         fields: [
@@ -148,7 +163,7 @@ export function createWebView(
     const partition = await startPartition
     const page = await partition.openPage(owner)
     const { browser } = partition.connection
-    const viewed = createViewedPage(partition.connection, page.session, {
+    const viewed = createViewedPage(partition.connection, page, {
       told,
       ask: shown.ask,
       questionEnded: shown.questionEnded,
@@ -162,6 +177,7 @@ export function createWebView(
     const crashed = () => {
       if (isClosed) return
       hasCrashed = true
+      if (isEnding) return
       change({ isLoading: false })
       report('crash')
     }
@@ -182,9 +198,20 @@ export function createWebView(
     isAlive: () => !isClosed && !hasCrashed,
     place: shown.place,
     load,
-    go: (step) => quietly(withParts(({ loading }) => loading.go(step))),
-    reload: () => quietly(withParts(({ page }) => page.session.send('Page.reload'))),
-    stop: () => quietly(withParts(({ loading }) => loading.stop())),
+    go: (step) => quietly(leave(({ loading }) => loading.go(step))),
+    reload: () => quietly(leave(({ page }) => page.session.send('Page.reload'))),
+    stop() {
+      newestLoad = null
+      quietly(
+        withParts(async (parts) => {
+          const isStuck = await endIfStuck(parts, patienceMs.stop)
+          await parts.loading.stop()
+          if (!isStuck) return
+          change({ isStuck })
+          shown.picture(null, () => undefined)
+        }),
+      )
+    },
     edit: shown.edit,
     capture: () =>
       withParts(async ({ page, sleep, partition }) => {

@@ -185,3 +185,17 @@ test('a hidden page can be captured, and shrinks for whoever asks', async () => 
   expect(await picture!.encode({ width: 300, quality: 0.7 })).toMatchObject({ width: 300, height: 250 })
   view.close()
 }, 60_000)
+
+test('a page is as dark as the window, whatever the desktop is', async () => {
+  const { view } = open(`${origin}/next`)
+  await loaded(view, 'Next')
+  for (const scheme of ['dark', 'light']) {
+    await headless.window.session.send('Runtime.evaluate', {
+      expression: `document.documentElement.style.colorScheme = '${scheme}'`,
+    })
+    await eventually(async () =>
+      expect(await inPage(view, `matchMedia('(prefers-color-scheme: ${scheme})').matches`)).toBe(true),
+    )
+  }
+  view.close()
+}, 60_000)

@@ -4,7 +4,9 @@ import type { PageStage, PickerRequest, Question, QuestionAnswer } from './stage
 /** Opens what a web page cannot show in its picture: lists, calendars, questions and the choice of files. */
 export function askPerson(): void {
   const stage = globalThis.pageStage!
-  const { view, keys, say } = stage
+  const { root, view, keys, say } = stage
+  /** A page may ask at any time. Whoever types elsewhere meanwhile writes on there. */
+  const hasFocus = (part: Element) => part.contains(root.activeElement)
   const backToPage = () => keys.focus({ preventScroll: true })
 
   const pickerField = ({ kind, options, index, ...request }: PickerRequest): HTMLSelectElement | HTMLInputElement => {
@@ -31,6 +33,7 @@ export function askPerson(): void {
   const more: Pick<PageStage, 'pick' | 'ask' | 'endQuestion' | 'withdrawQuestion' | 'chooseFiles'> = {
     /** An invisible field of ours over the page's own opens its list at the same place. */
     async pick(request) {
+      if (!hasFocus(keys)) return
       const { rect, isRtl } = request
       const field = pickerField(request)
       field.className = 'picker'
@@ -45,8 +48,8 @@ export function askPerson(): void {
       // No event tells that a list has closed.
       while (field.isConnected && field.matches(':open')) await new Promise(requestAnimationFrame)
       await new Promise((resolve) => setTimeout(resolve, 50))
+      if (hasFocus(field)) backToPage()
       field.remove()
-      backToPage()
       if (!isChosen) return
       say({
         type: 'picked',
@@ -71,12 +74,12 @@ export function askPerson(): void {
       row.append(...(cancel === null ? [] : [no]), yes)
       form.append(...inputs, row)
       view.append(form)
-      ;(inputs[0] ?? yes).focus()
+      if (hasFocus(keys)) (inputs[0] ?? yes).focus()
       return new Promise((resolve) => {
         const end = (isAccepted: boolean | null) => {
           endQuestion = null
+          if (isAccepted !== null && hasFocus(form)) backToPage()
           form.remove()
-          if (isAccepted !== null) backToPage()
           resolve({ isAccepted, values: inputs.map((input) => input.value) })
         }
         endQuestion = end

@@ -79,6 +79,15 @@ export function layStage(binding: string, picturePath: string): void {
   void follow()
   void follow()
 
+  // The window's own choice may be another than the desktop's.
+  const isDark = () => getComputedStyle(document.documentElement).colorScheme === 'dark'
+  let wasDark = isDark()
+  const schemes = new MutationObserver(() => {
+    if (isDark() !== wasDark) say({ type: 'scheme' })
+    wasDark = isDark()
+  })
+  schemes.observe(document.documentElement, { attributeFilter: ['style'] })
+
   /** Where the focus came from, for the way out. */
   let before: EventTarget | null = null
   addEventListener('focusout', (event) => event.target !== host && (before = event.target), { capture: true })
@@ -95,7 +104,7 @@ export function layStage(binding: string, picturePath: string): void {
       if (rect) {
         view.style.cssText = `left:${rect.x}px;top:${rect.y}px;width:${rect.width}px;height:${rect.height}px;border-radius:${radius}px`
       }
-      return { scale: devicePixelRatio, isDark: matchMedia('(prefers-color-scheme: dark)').matches }
+      return { scale: devicePixelRatio, isDark: (wasDark = isDark()) }
     },
     clear: () => picture.clearRect(0, 0, canvas.width, canvas.height),
     shape(cursor: string, title: string) {

@@ -48,6 +48,8 @@ export type StageReport =
   | { readonly type: 'compose' | 'insert'; readonly text: string }
   | { readonly type: 'paste'; readonly content: PastedContent }
   | { readonly type: 'picked'; readonly choice: Choice }
+  /** The window has become dark or light. */
+  | { readonly type: 'scheme' }
   /** By Tab. */
   | { readonly type: 'enter'; readonly isBack: boolean }
 

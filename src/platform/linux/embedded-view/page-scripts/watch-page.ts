@@ -24,6 +24,12 @@ export function watchPage(binding: string): void {
   const at = { x: 0, y: 0 }
   let picked: HTMLSelectElement | HTMLInputElement | null = null
   let lastShape = ''
+  /** What the person did. A page can make up events too, and would reach the window and its clipboard with them. */
+  const onReal = <Type extends keyof WindowEventMap>(
+    type: Type,
+    listener: (event: WindowEventMap[Type]) => void,
+    options?: AddEventListenerOptions,
+  ) => addEventListener(type, (event) => event.isTrusted && listener(event), options)
 
   const isTextField = (node: Element) =>
     (node instanceof HTMLElement && node.isContentEditable) ||
@@ -44,7 +50,7 @@ export function watchPage(binding: string): void {
     if (target.closest('a[href]')) return 'pointer'
     return isTextField(target) || isOverText() ? 'text' : 'default'
   }
-  addEventListener(
+  onReal(
     'mousemove',
     (event) => {
       Object.assign(at, { x: event.clientX, y: event.clientY })
@@ -92,11 +98,11 @@ export function watchPage(binding: string): void {
       isRtl: getComputedStyle(field).direction === 'rtl',
     })
   }
-  addEventListener('mousedown', (event) => {
+  onReal('mousedown', (event) => {
     const field = event.button === 0 && pickerOf(event)
     if (field instanceof HTMLSelectElement) openPicker(event, field)
   })
-  addEventListener('click', (event) => {
+  onReal('click', (event) => {
     const field = pickerOf(event)
     if (!field || field instanceof HTMLSelectElement) return
     // But for the button at their end these fields are text.
@@ -105,7 +111,7 @@ export function watchPage(binding: string): void {
     const isAtEnd = isRtl ? event.clientX < left + 28 : event.clientX > right - 28
     if (field.type === 'color' || isAtEnd) openPicker(event, field)
   })
-  addEventListener('keydown', (event) => {
+  onReal('keydown', (event) => {
     const opens = event.key === ' ' || event.key === 'F4' || (event.altKey && /^Arrow(Up|Down)$/.test(event.key))
     const field = opens && pickerOf(event)
     if (field) openPicker(event, field)
@@ -119,17 +125,17 @@ export function watchPage(binding: string): void {
     }
   }
 
-  addEventListener('contextmenu', (event) => {
+  onReal('contextmenu', (event) => {
     if (event.defaultPrevented) return
     event.preventDefault()
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href !== '')
     say({ type: 'menu', link: (link as HTMLAnchorElement | undefined)?.href ?? null })
   })
-  for (const type of ['copy', 'cut']) addEventListener(type, () => setTimeout(() => say({ type: 'copied' })))
-  addEventListener('beforeprint', () => say({ type: 'print' }))
+  for (const type of ['copy', 'cut'] as const) onReal(type, () => setTimeout(() => say({ type: 'copied' })))
+  onReal('beforeprint', () => say({ type: 'print' }))
 
   // Without a window of its own nothing else ends it.
-  addEventListener(
+  onReal(
     'keydown',
     (event) => {
       if (event.key === 'Escape' && document.fullscreenElement) void document.exitFullscreen()
@@ -143,13 +149,13 @@ export function watchPage(binding: string): void {
     if (document.title !== title) say({ type: 'title' })
     title = document.title
   }
-  addEventListener('DOMContentLoaded', () => {
+  onReal('DOMContentLoaded', () => {
     reportTitle()
     new MutationObserver(reportTitle).observe(document.head, { childList: true, characterData: true, subtree: true })
   })
 
   // Tab past the last field leaves the page.
-  addEventListener('keydown', (event) => {
+  onReal('keydown', (event) => {
     if (event.key !== 'Tab' || event.defaultPrevented) return
     const before = document.activeElement
     requestAnimationFrame(() => {

@@ -1,4 +1,4 @@
-import { type RefObject, useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -15,15 +15,26 @@ export interface PageDialogProps {
   client: RemoteBrowserClient
   dialog: Question
   container: RefObject<HTMLElement | null>
+  /** Has the focus while the person types into the page. */
+  field: RefObject<HTMLElement | null>
 }
 
 /** What the remote page asks. The page stands still until it is answered. */
-export function PageDialog({ client, dialog, container }: PageDialogProps) {
+export function PageDialog({ client, dialog, container, field }: PageDialogProps) {
   const [typed, setTyped] = useState<string | null>(null)
+  const input = useRef<HTMLInputElement>(null)
+  const accept = useRef<HTMLButtonElement>(null)
   const text = typed ?? dialog.defaultPrompt ?? ''
   return (
     <Dialog open modal={false} disablePointerDismissal onOpenChange={(isOpen) => !isOpen && client.answerDialog(false)}>
-      <DialogContent layout="inset" showClose={false} container={container} className="wrap-anywhere">
+      <DialogContent
+        layout="inset"
+        showClose={false}
+        container={container}
+        // Whoever writes to the agent meanwhile must not write to the page.
+        initialFocus={() => document.activeElement === field.current && (input.current ?? accept.current)}
+        className="wrap-anywhere"
+      >
         <form
           className="contents"
           onSubmit={(event) => {
@@ -38,7 +49,12 @@ export function PageDialog({ client, dialog, container }: PageDialogProps) {
             </DialogDescription>
           </DialogHeader>
           {dialog.type === 'prompt' && (
-            <Input aria-label="Page response" value={text} onChange={(event) => setTyped(event.target.value)} />
+            <Input
+              ref={input}
+              aria-label="Page response"
+              value={text}
+              onChange={(event) => setTyped(event.target.value)}
+            />
           )}
           <DialogFooter>
             {dialog.type !== 'alert' && (
@@ -46,7 +62,7 @@ export function PageDialog({ client, dialog, container }: PageDialogProps) {
                 Cancel
               </Button>
             )}
-            <Button type="submit" variant="primary" autoFocus={dialog.type !== 'prompt'}>
+            <Button ref={accept} type="submit" variant="primary">
               OK
             </Button>
           </DialogFooter>

@@ -193,7 +193,7 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
         )}
         {status === 'disconnected' && <DisconnectedBrowser error={error} onReconnect={onReconnect} />}
       </div>
-      {active && dialog && <PageDialog client={client} dialog={dialog} container={section} />}
+      {active && dialog && <PageDialog {...{ client, dialog, field }} container={section} />}
       {active && extensionPopup && (
         <ExtensionPopupDialog {...{ client, painter }} popup={extensionPopup} container={section} />
       )}

@@ -1,0 +1,126 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { WebView } from '../../web-view-contract.ts'
+import { type HeadlessWindow, openHeadlessWindow } from '../testing/headless-window.ts'
+
+const rectangle = { x: 300, y: 50, width: 600, height: 500 }
+
+const pages: Record<string, string> = {
+  '/greedy': `<title>Greedy</title><body style="margin:0">
+    <button style="position:absolute;width:200px;height:40px" onclick="document.execCommand('copy')">Copy</button>
+    <select style="position:absolute;top:50px"><option>One<option>Two</select>
+    <script>
+      addEventListener('copy', (event) => {
+        event.clipboardData?.setData('text/plain', 'Of the page')
+        event.preventDefault()
+      })
+      const reach = () => {
+        const forge = (Kind, type, more) =>
+          document.querySelector('select').dispatchEvent(new Kind(type, { bubbles: true, composed: true, ...more }))
+        forge(MouseEvent, 'mousedown')
+        forge(KeyboardEvent, 'keydown', { key: ' ' })
+        forge(MouseEvent, 'contextmenu')
+        forge(ClipboardEvent, 'copy')
+        setTimeout(() => prompt('Your password?'), 500)
+      }
+    </script>`,
+  '/loop': '<title>Loop</title><script>setTimeout(() => { for (;;); }, 500)</script>',
+  '/alerts': '<title>Alerts</title><script>setTimeout(() => { for (;;) alert("Again") }, 500)</script>',
+  '/next': '<title>Next</title>',
+}
+const server = createServer((request, response) => {
+  response.setHeader('Content-Type', 'text/html')
+  response.end(pages[request.url ?? ''])
+})
+let origin: string
+let headless: HeadlessWindow
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  headless = await openHeadlessWindow()
+}, 60_000)
+afterAll(async () => {
+  await headless.close()
+  server.close()
+})
+
+function open(path: string): { view: WebView; menus: unknown[] } {
+  const view = headless.webViews.open({
+    partition: 'one',
+    cornerRadius: 14,
+    windowKeys: [],
+    mayNavigate: () => true,
+    takeKey: () => false,
+  })
+  const menus: unknown[] = []
+  view.onMenu((menu) => menus.push(menu))
+  view.place(rectangle)
+  view.load(origin + path)
+  return { view, menus }
+}
+
+const eventually = (check: () => unknown) => vi.waitFor(check, 20_000)
+const loaded = (view: WebView, title: string) =>
+  eventually(() => expect(view.state()).toMatchObject({ isLoading: false, title }))
+const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+async function inWindow(expression: string): Promise<unknown> {
+  const { result } = await headless.window.session.send<{ result: { value: unknown } }>('Runtime.evaluate', {
+    expression,
+  })
+  return result.value
+}
+async function type(key: string, text = key): Promise<void> {
+  await headless.window.session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text })
+  await headless.window.session.send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+}
+async function pressInPage(x: number, y: number): Promise<void> {
+  const at = { x: rectangle.x + x, y: rectangle.y + y, button: 'left', buttons: 1, clickCount: 1 }
+  for (const kind of ['mousePressed', 'mouseReleased']) {
+    await headless.window.session.send('Input.dispatchMouseEvent', { type: kind, ...at })
+  }
+}
+
+test('a page gets no letter, no clipboard and no menu that the person did not give it', async () => {
+  const { view, menus } = open('/greedy')
+  await loaded(view, 'Greedy')
+  await inWindow(`var copies = 0; addEventListener('copy', () => copies++, { capture: true })
+    document.body.append(Object.assign(document.createElement('input'), { id: 'box' }))`)
+  await eventually(async () => {
+    await pressInPage(50, 20)
+    expect(await inWindow('copies')).toBeGreaterThan(0)
+  })
+  await rest(1000)
+  await inWindow('copies = 0; box.focus()')
+  await view.evaluate('reach()', 2000)
+  await rest(1500)
+  for (const letter of 'abc') await type(letter)
+  await type('Enter', '\r')
+  expect(await inWindow('[box.value, copies].join()')).toBe('abc,0')
+  expect(menus).toEqual([])
+  // It is still asking, and gets no answer.
+  view.load(`${origin}/next`)
+  await loaded(view, 'Next')
+  view.close()
+}, 60_000)
+
+test.each(['Loop', 'Alerts'])(
+  'a page that never rests gives way to the next one: %s',
+  async (title) => {
+    const { view } = open(`/${title.toLowerCase()}`)
+    await loaded(view, title)
+    await rest(1000)
+    if (title === 'Loop') {
+      await pressInPage(50, 20)
+      await eventually(() => expect(view.state().isStuck).toBe(true))
+    }
+    view.load(`${origin}/next`)
+    await loaded(view, 'Next')
+    expect(view.state().isStuck).toBe(false)
+    expect(await view.evaluate('document.title', 2000)).toBe('Next')
+    view.close()
+  },
+  60_000,
+)
