@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactNode, use, useEffect, useState } from 'react'
 import { normalizeWebUrl } from '#shared/web-address.ts'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
+import { UndrawnDiagram } from './undrawn-diagram.tsx'
 import { AgentCodeBlock } from './code-block.tsx'
 import { type RenderedDiagram, renderDiagram } from './diagram.ts'
 import { MarkdownOptionsContext } from './markdown-options.ts'
@@ -21,7 +22,8 @@ export function AgentDiagram({ source, code }: AgentDiagramProps) {
       </div>
     )
   }
-  if (diagram === 'failed' || (diagram.fetches && !allowRemoteImages)) return <AgentCodeBlock>{code}</AgentCodeBlock>
+  if (diagram === 'failed') return <AgentCodeBlock>{code}</AgentCodeBlock>
+  if (diagram.fetches && !allowRemoteImages) return <UndrawnDiagram>{code}</UndrawnDiagram>
 
   // A diagram's links name no window of their own, so the page would go away.
   function openLink(event: MouseEvent) {

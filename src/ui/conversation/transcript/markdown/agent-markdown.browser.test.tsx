@@ -1,4 +1,5 @@
 import type {} from '@vitest/browser-playwright'
+import { flushSync } from 'react-dom'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
@@ -67,9 +68,13 @@ test(
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(asked).toEqual([])
 
-    // The same page does ask where it may, so the watch sees what it should.
+    // Elsewhere it asks after a click, and then for all of the message.
     rerender(<AgentMarkdown text={hostile()} />)
-    await expect.poll(() => asked.length).toBeGreaterThan(0)
+    await expect.element(page.getByRole('button', { name: 'chart Load from evil.test' })).toBeInTheDocument()
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(asked).toEqual([])
+    await userEvent.click(page.getByRole('button', { name: 'chart Load from evil.test' }))
+    await expect.poll(() => asked.length).toBeGreaterThan(1)
   },
 )
 
@@ -82,6 +87,10 @@ test('a block of any length is copied whole', async () => {
       <textarea aria-label="Paste here" />
     </>,
   )
+  // What is copied must not be less than what is there.
+  await expect.element(page.getByRole('figure')).toBeInTheDocument()
+  expect(page.getByRole('button', { name: 'Copy code' }).query()).toBeNull()
+  await userEvent.click(page.getByRole('button', { name: 'Show all' }))
   await userEvent.click(page.getByRole('button', { name: 'Copy code' }))
   await expect.element(page.getByRole('button', { name: 'Copied' })).toBeInTheDocument()
   const field = page.getByRole('textbox', { name: 'Paste here' })
@@ -143,8 +152,8 @@ test('new words fade in, also across elements, and stand there whole soon after'
   await expect.poll(fading).toEqual([])
 })
 
-const one = '![one](https://pictures.invalid/1.png)'
-const two = '![two](https://pictures.invalid/2.png)'
+const one = '![one](https://app.quillmar.example/1.png)'
+const two = '![two](https://app.quillmar.example/2.png)'
 
 test.each([
   ['paragraphs that follow each other', `${one}\n\n${two}`, ['IMG', 'IMG']],
@@ -230,12 +239,28 @@ test('a long pasted line does not hold the page up', async () => {
   await expect.poll(() => container.querySelector('strong')).toBeTruthy()
   const lines = ['*a', '~a', '[^1]', '{"fare_id":[1,2]},', 'function a(b,c){return b[c]*d&&e<f;}', '\n']
   for (const line of lines) {
-    const start = performance.now()
     rerender(<AgentMarkdown key={line} text={`a${line.repeat(93_000 / line.length)}end`} isTyped />)
+    const start = performance.now()
+    flushSync(() => container.querySelector('button')!.click())
     expect(container.textContent.endsWith('end')).toBe(true)
     // Each took from five seconds to half a minute when its time grew with the square of its length.
     expect(performance.now() - start, line).toBeLessThan(3000)
   }
   rerender(<AgentMarkdown text={'So it is\n\n \n'} />)
   expect(container.querySelectorAll('p')).toHaveLength(1)
+})
+
+const wide = `|${'a|'.repeat(90)}\n|${'-|'.repeat(90)}\n`
+
+test.each([
+  ['a word without an end', 'x'.repeat(200_000)],
+  ['a list without an end', '- a\n'.repeat(50_000)],
+  ['a table whose rows are shorter than its head', `${wide}${'|b\n'.repeat(33_000)}`],
+])('of a text that would hold the page up, the beginning is drawn: %s', async (_, text) => {
+  const { container, rerender } = render(<AgentMarkdown text="**Ready**" />)
+  await expect.poll(() => container.querySelector('strong')).toBeTruthy()
+  rerender(<AgentMarkdown key="long" text={text} />)
+  expect(container.querySelectorAll('*').length).toBeLessThan(20_000)
+  expect(container.textContent.length).toBeLessThan(20_100)
+  await expect.element(page.getByRole('button', { name: 'Show all' })).toBeInTheDocument()
 })

@@ -1,14 +1,16 @@
 import { useMemo, useState } from 'react'
 import { lateCode } from '#ui/base/common/late-code.ts'
+import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
+import { beginningOf, hasEndlessWord } from './long-text.ts'
 import { type MarkdownOptions, MarkdownOptionsContext } from './markdown-options.ts'
 import { readSimpleParagraph } from './simple-paragraph.tsx'
 import './markdown.css'
 
 export { amberPillClasses, brandAccentClasses } from './accent-classes.ts'
 
-export interface AgentMarkdownProps extends Partial<MarkdownOptions> {
+export interface AgentMarkdownProps extends Partial<Omit<MarkdownOptions, 'loadRemoteImages' | 'cutText'>> {
   text: string
   streaming?: boolean | undefined
   /** A person wrote it, so its tags are there to be read. Those of an agent are left out. */
@@ -30,7 +32,7 @@ const useRenderer = lateCode(() => import('./markdown-renderer.tsx'), { isOption
 
 /** The words of an agent, formatted. */
 export function AgentMarkdown({
-  text,
+  text: wholeText,
   streaming = false,
   isTyped = false,
   className,
@@ -39,18 +41,43 @@ export function AgentMarkdown({
   allowRemoteImages = true,
   pullRequests,
 }: AgentMarkdownProps) {
+  const [showsAll, setShowsAll] = useState(false)
+  const text = useMemo(() => (showsAll ? wholeText : beginningOf(wholeText)), [showsAll, wholeText])
+  const cutText = text === wholeText ? undefined : text
+  // An address can carry what the agent knows to a stranger, so only a person makes the page ask for it.
+  const [loadsImages, setLoadsImages] = useState(false)
   const options = useMemo(
-    () => ({ onOpenLink, libraryImages, allowRemoteImages, pullRequests }),
-    [onOpenLink, libraryImages, allowRemoteImages, pullRequests],
+    () => ({
+      onOpenLink,
+      libraryImages,
+      allowRemoteImages: allowRemoteImages && loadsImages,
+      loadRemoteImages: allowRemoteImages && !loadsImages ? () => setLoadsImages(true) : undefined,
+      pullRequests,
+      cutText,
+    }),
+    [onOpenLink, libraryImages, allowRemoteImages, loadsImages, pullRequests, cutText],
   )
   const [hasStreamed, setHasStreamed] = useState(streaming)
   if (streaming && !hasStreamed) setHasStreamed(true)
   // A conversation opens sooner when only the rest is parsed, and its first frame stays as it is.
   const isPlain = useMemo(() => !hasStreamed && isSimple(text), [hasStreamed, text])
   const renderer = useRenderer(!isPlain)
-  const classes = mergeClassNames('typeset agent-transcript-prose', className)
+  const isEndless = useMemo(() => hasEndlessWord(text), [text])
+  const classes = mergeClassNames('typeset agent-transcript-prose', isEndless && 'agent-endless-word', className)
   const plain = <PlainText text={text} streaming={streaming} className={classes} />
-  if (isPlain || !renderer) return plain
+  const more = cutText !== undefined && (
+    <Button size="compact" variant="outline" className="mt-2" onClick={() => setShowsAll(true)}>
+      Show all
+    </Button>
+  )
+  if (isPlain || !renderer) {
+    return (
+      <>
+        {plain}
+        {more}
+      </>
+    )
+  }
   return (
     <FallbackBoundary subject={text} fallback={<div className="whitespace-pre-wrap">{plain}</div>}>
       <MarkdownOptionsContext value={options}>
@@ -62,6 +89,7 @@ export function AgentMarkdown({
           className={classes}
         />
       </MarkdownOptionsContext>
+      {more}
     </FallbackBoundary>
   )
 }

@@ -1,7 +1,8 @@
-import { isValidElement, type ReactNode, useEffect, useRef, useState } from 'react'
+import { isValidElement, type ReactNode, use, useEffect, useRef, useState } from 'react'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { copyText } from './copy-text.ts'
+import { MarkdownOptionsContext } from './markdown-options.ts'
 
 export interface ExtractedCode {
   readonly language: string
@@ -31,13 +32,15 @@ function joinText(content: ReactNode): string {
 const shownAsCopied = 1500
 
 export function AgentCodeBlock({ children }: { children: ReactNode }) {
+  const { cutText } = use(MarkdownOptionsContext)
   const { language, text } = extractCodeBlock(children)
+  const isWhole = !cutText?.trimEnd().endsWith(text.trimEnd())
   return (
     <figure className="agent-code-block" data-language={language || undefined} dir="ltr">
       <pre tabIndex={0}>
         <code>{text}</code>
       </pre>
-      <CopyButton text={text} />
+      {isWhole && <CopyButton text={text} />}
     </figure>
   )
 }

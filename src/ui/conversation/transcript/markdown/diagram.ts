@@ -9,10 +9,12 @@ export interface RenderedDiagram {
 
 const kinds = /^(?:\s|%%[^\n]*(?:\n|$))*(?:flowchart|graph|sequenceDiagram|pie|xychart-beta|xychart)\b/
 const settings = /(?:@|%%)\s*\{|^\s*---\s*$|\b(?:classDef|linkStyle|style|click)\s/im
+/** Also one that is written with codes for its signs. */
+const address = /\/\/|https?|url|import|\\|&#|#\d+;|sol;/i
 
 /** Whether a fenced block is shown as a diagram. Its own settings and links can name addresses. */
 export function isDiagramSource(source: string, allowRemoteImages: boolean): boolean {
-  return kinds.test(source) && (allowRemoteImages || !settings.test(source))
+  return kinds.test(source) && (allowRemoteImages || !settings.test(source) || !address.test(source))
 }
 
 const diagrams = new Map<string, Promise<RenderedDiagram>>()

@@ -1,5 +1,7 @@
 import { lazy, type ReactNode, Suspense, use, useState } from 'react'
 import { AgentLink } from './agent-link.tsx'
+import { buildSettings } from '#shared/build-settings.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { type LibraryImageSource, parseAgentLibraryLink } from '#ui/state/api/library-link.ts'
 import { InsideLinkContext, MarkdownOptionsContext } from './markdown-options.ts'
 import type { ElementProps } from './markdown-tree.ts'
@@ -9,16 +11,45 @@ const AgentImageTile = lazy(async () => ({ default: (await import('../images/ima
 const incompleteImage = 'streamdown:incomplete-image'
 
 export function MarkdownImage({ src, alt = '' }: ElementProps<'img'>) {
-  const { allowRemoteImages, libraryImages } = use(MarkdownOptionsContext)
+  const { allowRemoteImages, loadRemoteImages, libraryImages } = use(MarkdownOptionsContext)
   const isInsideLink = use(InsideLinkContext)
   const label = alt.trim()
-  if (!allowRemoteImages) return label || 'Image'
+  if (!allowRemoteImages && !loadRemoteImages) return label || 'Image'
   if (typeof src !== 'string' || src === incompleteImage) return <LoadingImage />
   const fileId = libraryImages && parseAgentLibraryLink(src, libraryImages)
-  if (!fileId) return <RemoteImage key={src} address={src} label={label} />
+  if (!fileId) {
+    const host = loadRemoteImages && foreignHost(src)
+    if (host) return <WaitingImage host={host} label={label} onLoad={loadRemoteImages} />
+    return <RemoteImage key={src} address={src} label={label} />
+  }
   if (isInsideLink) return label || 'Library image'
   const link = <AgentLink href={src}>{label || 'Library image'}</AgentLink>
   return <LibraryImage source={libraryImages} fileId={fileId} label={label || 'Library image'} fallback={link} />
+}
+
+/** The service knows the message anyway; nobody else needs to hear of it. */
+function foreignHost(src: string): string | null {
+  const url = URL.parse(src, location.href)
+  const ownOrigins = [location.origin, buildSettings.webOrigin, pageBridge.appInfo?.apiOrigin]
+  return !url || url.protocol === 'data:' || ownOrigins.includes(url.origin) ? null : url.host
+}
+
+function WaitingImage({ host, label, onLoad }: { host: string; label: string; onLoad: () => void }) {
+  return (
+    <button
+      type="button"
+      className="agent-link-chip"
+      onClick={(event) => {
+        // It may stand in a link.
+        event.preventDefault()
+        event.stopPropagation()
+        onLoad()
+      }}
+    >
+      <span className="truncate">{label || 'Image'}</span>
+      <span className="truncate text-fg-muted">Load from {host}</span>
+    </button>
+  )
 }
 
 function RemoteImage({ address, label }: { address: string; label: string }) {

@@ -8,6 +8,10 @@ export interface MarkdownOptions {
   readonly onOpenLink?: ((url: string) => void) | undefined
   readonly libraryImages?: LibraryImageSource | undefined
   readonly allowRemoteImages: boolean
+  /** Images wait until the person wants them, and then all of the text load. */
+  readonly loadRemoteImages?: (() => void) | undefined
+  /** All that is drawn of a longer text. */
+  readonly cutText?: string | undefined
   /** Looks up a pull request by its canonical address. */
   readonly pullRequests?: ((url: string) => PullRequestDetails | null | undefined) | undefined
 }

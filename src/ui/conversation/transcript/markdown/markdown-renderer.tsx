@@ -20,7 +20,8 @@ import { MarkdownLink } from './markdown-links.tsx'
 import { MarkdownOptionsContext } from './markdown-options.ts'
 import { type ElementProps, keepLines, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
 import { readSimpleParagraph } from './simple-paragraph.tsx'
-import { limitMarks, limitNesting } from './text-limits.ts'
+import { limitCells, limitMarks, limitNesting } from './text-limits.ts'
+import { UndrawnDiagram } from './undrawn-diagram.tsx'
 
 type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
 
@@ -30,9 +31,10 @@ function FencedCode({ children }: ElementProps<'pre'>) {
   const { allowRemoteImages } = use(MarkdownOptionsContext)
   const isIncomplete = useIsCodeFenceIncomplete()
   const { language, text } = extractCodeBlock(children)
-  if (language !== 'mermaid' || isIncomplete || !isDiagramSource(text, allowRemoteImages)) {
+  if (language !== 'mermaid' || isIncomplete || !isDiagramSource(text, true)) {
     return <AgentCodeBlock>{children}</AgentCodeBlock>
   }
+  if (!isDiagramSource(text, allowRemoteImages)) return <UndrawnDiagram>{children}</UndrawnDiagram>
   return (
     <Suspense fallback={<div role="status" aria-label="Drawing chart" className="shimmer-fill h-48 rounded-lg" />}>
       <AgentDiagram source={text} code={children} />
@@ -87,7 +89,7 @@ function withoutOptions(entry: Pluggable): Pluggable {
   }
 }
 
-const remarkPlugins = [...Object.values(defaultRemarkPlugins).map(withoutOptions), limitMarks]
+const remarkPlugins = [...Object.values(defaultRemarkPlugins).map(withoutOptions), limitMarks, limitCells]
 const agentPlugins = [...remarkPlugins, skipHtml]
 const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
 const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]

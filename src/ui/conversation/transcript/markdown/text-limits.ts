@@ -75,3 +75,19 @@ export function limitMarks(this: unknown): undefined {
   const text = Object.fromEntries(Array.from('*_~[]', (mark) => [mark.charCodeAt(0), createMarkLimit()]))
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { text, disable: { null: ['emailAutolink'] } }]
 }
+
+interface TableNode {
+  type: string
+  align?: unknown[] | null
+  children?: TableNode[]
+}
+
+const mostCells = 10_000
+
+/** Each row is filled up to the width of the head. In a table that is long and wide, that alone would take minutes. */
+export function limitCells() {
+  return function visit(node: TableNode): void {
+    if (node.type === 'table' && (node.align?.length ?? 0) * (node.children?.length ?? 0) > mostCells) node.align = null
+    for (const child of node.children ?? []) visit(child)
+  }
+}
