@@ -23,12 +23,37 @@ interface Entry {
   readers: number
   readonly loading: AbortController
   readonly image: Promise<LoadedImage>
-  url?: string
+  file?: Blob
+}
+
+/**
+ * A picture that comes back gets the address that it had. Under a new one the browser would decode it anew, and keep
+ * both. The newest are last.
+ */
+const addresses = new Map<Blob, { readonly url: string; readers: number }>()
+const mostAddresses = 50
+
+function takeAddress(file: Blob): string {
+  const address = addresses.get(file) ?? { url: URL.createObjectURL(file), readers: 0 }
+  address.readers += 1
+  addresses.delete(file)
+  addresses.set(file, address)
+  return address.url
+}
+
+function returnAddress(file: Blob): void {
+  addresses.get(file)!.readers -= 1
+  for (const [old, { url, readers }] of addresses) {
+    if (addresses.size <= mostAddresses) return
+    if (readers > 0) continue
+    URL.revokeObjectURL(url)
+    addresses.delete(old)
+  }
 }
 
 const entriesByOwner = new WeakMap<object, Map<string, Entry>>()
 
-/** Loads an image once for all its readers, and frees it when the last of them has let go. */
+/** Loads an image once for all its readers. */
 export function acquireImage({ owner, key }: ImageResource, load: LoadImage): AcquiredImage {
   const entries = entriesByOwner.get(owner) ?? new Map<string, Entry>()
   entriesByOwner.set(owner, entries)
@@ -49,7 +74,7 @@ export function acquireImage({ owner, key }: ImageResource, load: LoadImage): Ac
       entry.readers -= 1
       if (entry.readers > 0) return
       entry.loading.abort()
-      if (entry.url) URL.revokeObjectURL(entry.url)
+      if (entry.file) returnAddress(entry.file)
       forget(entry)
     },
   }
@@ -66,8 +91,8 @@ function startEntry(load: LoadImage, forget: (entry: Entry) => void): Entry {
     const file = await load(signal)
     signal.throwIfAborted()
     if (!isInlineImageType(mediaType(file.type))) throw new Error('Unsupported image format')
-    const url = URL.createObjectURL(file)
-    entry.url = url
+    const url = takeAddress(file)
+    entry.file = file
     return file instanceof File && file.name ? { url, name: file.name } : { url }
   }
 

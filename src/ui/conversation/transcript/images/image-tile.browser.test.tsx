@@ -2,13 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { AgentMessageAttachments, AgentMessageImages } from './attachments.tsx'
+import { acquireImage } from './image-cache.ts'
 
 const pixel = Uint8Array.fromBase64('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7')
 const picture = () => new Blob([pixel], { type: 'image/gif' })
 const message = { id: 'm1', images: [{ index: 0, filename: 'pier.gif', mime_type: 'image/gif' }] }
 
-test('an image shown twice is fetched once, and freed when both are gone', async () => {
-  const fetchImage = vi.fn(async () => picture())
+test('an image shown twice is fetched once, and has the same address when it comes back', async () => {
+  const file = picture()
+  const fetchImage = vi.fn(async () => file)
   const revoke = vi.spyOn(URL, 'revokeObjectURL')
   const tile = <AgentMessageImages key="tile" message={message} fetchImage={fetchImage} />
   const thumbnail = <AgentMessageAttachments key="thumbnail" message={message} fetchImage={fetchImage} />
@@ -22,6 +24,15 @@ test('an image shown twice is fetched once, and freed when both are gone', async
   await expect(fetch(url)).resolves.toHaveProperty('ok', true)
 
   rerender(null)
+  rerender(<AgentMessageImages message={message} fetchImage={async () => file} />)
+  await expect.poll(() => container.querySelector('img')?.src).toBe(url)
+
+  rerender(null)
+  for (let others = 0; others < 50; others += 1) {
+    const other = acquireImage({ owner: file, key: String(others) }, async () => picture())
+    await other.image
+    other.release()
+  }
   expect(revoke).toHaveBeenCalledExactlyOnceWith(url)
   revoke.mockRestore()
 })
