@@ -29,6 +29,8 @@ const platform = createLinuxPlatform({
 })
 
 async function start(): Promise<void> {
+  // Left over in somebody's shell, it would hand the sign-in to anybody on the line.
+  delete process.env.NODE_TLS_REJECT_UNAUTHORIZED
   if (process.platform !== 'linux') throw new Error('This build of Quillmar runs on Linux.')
   chooseSecretStoreBackend(platform.app, process.platform, process.env)
   const role = chooseRole(platform.app.arguments, process.platform)

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { failureKind } from '#bridge/wire.ts'
 import { inlineImageAccept, inlineImageMaxBytes } from '#shared/inline-media.ts'
@@ -124,6 +125,18 @@ test.each([
   const { send } = await setUp((__, response) => void response.writeHead(status, headers).end(Buffer.alloc(length)))
   const answer = await send({ path: `${agents}/agent_a/files/1`, headers: { Accept: accept } })
   expect([answer.status, answer.body.byteLength]).toEqual([expected, expected === status ? length : 0])
+})
+
+test('an answer that unpacks to more than the memory should hold is cut off', async () => {
+  const packed = gzipSync(Buffer.alloc(65 * 2 ** 20, ' '))
+  const { send } = await setUp((_, response) => {
+    response.writeHead(200, { 'Content-Type': 'application/json', 'Content-Encoding': 'gzip' }).end(packed)
+  })
+  const read = await send({ path: agents })
+  expect([read.status, new TextDecoder().decode(read.body)]).toEqual([413, expect.stringContaining('too large')])
+  // A change was made all the same, and must not look refused.
+  const written = await send({ path: agents, method: 'POST', body: '{}' })
+  expect([written.status, written.body.byteLength]).toEqual([200, 0])
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import type { BridgedRequest, BridgedResponse } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
 import { pathSegmentIdPattern } from '#shared/id-patterns.ts'
-import { inlineImageAccept, videoAccept } from '#shared/inline-media.ts'
+import { videoAccept } from '#shared/inline-media.ts'
 import { bearer, type ReadCredentials, type SessionCredentials } from '../session/credentials.ts'
 import { bridgedMethods, organizationPath, resolveAllowedApiUrl } from './allowed-paths.ts'
 import type { Fetch } from './platform-fetch.ts'
@@ -126,7 +126,7 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
     const response =
       isFileRequest && answer.ok
         ? await readRelayFile(httpFetch, answer, signal)
-        : await shapeApiResponse(answer, accept === inlineImageAccept, isVideoRequest)
+        : await shapeApiResponse(answer, method, accept)
     if (!isPackaged && !answer.ok) console.log('[Quillmar API]', method, url.pathname, answer.status)
 
     if (credentials()?.token !== session.token) return signedOutResponse()
