@@ -227,7 +227,9 @@ test('a worker killed under load leaves a sound file with every row that it conf
   const confirmed: string[] = []
   for (let round = 0; round < 5; round++) {
     const worker = new Worker(new URL('./main.ts', import.meta.url), { workerData: join(folder, 'cache.sqlite') })
-    await new Promise((resolve) => worker.once('message', resolve))
+    const opened = new Promise((resolve) => worker.once('message', resolve))
+    worker.postMessage({ id: -1, request: { kind: 'load', collection: 'c', version: 1, mode: 'sync-absent' } })
+    await opened
     const sent = Array.from({ length: 200 }, (_, index) => `${round}-${index}`)
     worker.on('message', ({ id, value }: { id: number; value: CacheAnswer }) => {
       if (value.ok) confirmed.push(sent[id]!)

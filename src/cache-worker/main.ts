@@ -47,4 +47,3 @@ port.on('message', ({ id, request }: { id: number; request: unknown }) => {
   const work = answer(id, request).finally(() => inFlight.delete(work))
   inFlight.add(work)
 })
-post({ ready: true })

@@ -56,7 +56,6 @@ export type CacheAnswer =
 
 /** Between the core and the worker thread of one cache file. A `request` of null closes the worker. */
 export type CacheWorkerMessage =
-  | { readonly ready: true }
   | { readonly id: number; readonly request: unknown }
   | { readonly id: number; readonly value?: unknown; readonly error?: Error }
 

@@ -64,3 +64,10 @@ test('closing waits for what is in flight', async () => {
   await expect(answer).resolves.toMatchObject({ request: 'a' })
   await closing
 })
+
+test('a thread that hangs holds up neither the end nor the next start', async () => {
+  const { registry, scope } = await setUp()
+  const lost = expect(registry.request(scope, 'loop')).rejects.toThrow('Local cache worker exited')
+  await registry.close()
+  await lost
+})

@@ -2,9 +2,10 @@ import { createHash } from 'node:crypto'
 import { mkdir, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getSystemErrorMessage } from 'node:util'
+import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import type { ReadCredentials } from '../session/credentials.ts'
-import { createCacheWorkerHost, type CacheWorkerHost } from './worker-host.ts'
+import { closingLimitMs, createCacheWorkerHost, type CacheWorkerHost } from './worker-host.ts'
 
 interface CacheRegistryCollaborators {
   readonly directory: string
@@ -73,7 +74,7 @@ export function createCacheRegistry(collaborators: CacheRegistryCollaborators): 
   }
 
   async function closeAll(): Promise<void> {
-    await Promise.allSettled(inFlight)
+    await Promise.race([Promise.allSettled(inFlight), pause(closingLimitMs)])
     await Promise.allSettled([...workers.values()].map(async (starting) => (await starting).close()))
     workers.clear()
   }

@@ -1,27 +1,29 @@
 import { Worker } from 'node:worker_threads'
+import { pause } from '#shared/clock.ts'
 import type { CacheWorkerMessage } from '#shared/cache-protocol.ts'
 
 export interface CacheWorkerHost {
   invoke(request: unknown): Promise<unknown>
-  /** Lets the worker finish and close its file, then ends the thread. */
+  /** Lets the worker finish and close its file, then ends the thread. One that hangs is ended all the same. */
   close(): Promise<void>
   readonly exited: Promise<void>
 }
 
 type Waiting = PromiseWithResolvers<unknown>
 
-/** One thread for one cache file. Settles once the file is open. */
-export async function createCacheWorkerHost(script: URL, databasePath: string): Promise<CacheWorkerHost> {
+/** How long the end of the application may wait for a cache. */
+export const closingLimitMs = 3000
+
+/** One thread for one cache file. */
+export function createCacheWorkerHost(script: URL, databasePath: string): CacheWorkerHost {
   const worker = new Worker(script, { workerData: databasePath })
   const waiting = new Map<number, Waiting>()
-  const ready = Promise.withResolvers<void>()
   let lastId = 0
   let failure: Error | null = null
   let closing: Promise<void> | null = null
 
   function fail(error: Error): void {
     failure ??= error
-    ready.reject(failure)
     for (const { reject } of waiting.values()) reject(failure)
     waiting.clear()
   }
@@ -42,7 +44,6 @@ export async function createCacheWorkerHost(script: URL, databasePath: string): 
 
   worker.on('error', (error) => fail(error instanceof Error ? error : new Error(String(error))))
   worker.on('message', (message: CacheWorkerMessage) => {
-    if ('ready' in message) return ready.resolve()
     const caller = waiting.get(message.id)
     waiting.delete(message.id)
     if ('error' in message && message.error) caller?.reject(message.error)
@@ -57,14 +58,13 @@ export async function createCacheWorkerHost(script: URL, databasePath: string): 
 
   async function end(): Promise<void> {
     try {
-      await post(null)
+      await Promise.race([post(null), pause(closingLimitMs)])
     } finally {
       await worker.terminate()
       await exited
     }
   }
 
-  await ready.promise
   return {
     exited,
     invoke: (request) => (closing ? Promise.reject(new Error('Local cache is closing')) : post(request)),

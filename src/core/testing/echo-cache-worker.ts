@@ -10,10 +10,11 @@ port.on('message', ({ id, request }: { id: number; request: unknown }) => {
     process.exit(7)
   } else if (request === 'fail') {
     port.postMessage({ id, error: new Error('No such row') })
+  } else if (request === 'loop') {
+    for (;;);
   } else if (request === 'hang') {
     // Answered by nobody.
   } else {
     setTimeout(() => port.postMessage({ id, value: { request, threadId } }), 20)
   }
 })
-port.postMessage({ ready: true })
