@@ -10,9 +10,12 @@ export type InputBaseProps = Omit<PartProps<typeof HeadlessInput>, 'ref' | 'size
   ref?: Ref<HTMLInputElement>
 }
 
-/** The element of every text entry, without a look of its own. `render` makes it a text area. */
+/**
+ * The element of every text entry, without a look of its own. `render` makes it a text area. What stands in a field with
+ * completion, the browser also writes into a file of its own, which outlives the sign-in.
+ */
 export function InputBase(props: InputBaseProps) {
-  return <HeadlessInput {...props} />
+  return <HeadlessInput autoComplete="off" {...props} />
 }
 
 export type InputVariant = 'field' | 'soft' | 'bare'

@@ -44,7 +44,7 @@ function fieldMarkup(field: HTMLElement, { conversation, text }: PictureDraft): 
   const { top, left, width, height } = field.getBoundingClientRect()
   const label = escape(field.getAttribute('aria-label') ?? '')
   const style = `position:fixed;top:${top}px;left:${left}px;width:${width}px;height:${height}px;max-height:none;resize:none`
-  return `<fieldset aria-label="Message composer"><textarea autofocus dir="auto" spellcheck="true" class="${escape(field.className)} placeholder:text-fg-subtle" style="${style}" placeholder="${label}" aria-label="${label}" data-conversation="${escape(conversation)}">\n${escape(text)}</textarea></fieldset>`
+  return `<fieldset aria-label="Message composer"><textarea autofocus dir="auto" autocomplete="off" spellcheck="true" class="${escape(field.className)} placeholder:text-fg-subtle" style="${style}" placeholder="${label}" aria-label="${label}" data-conversation="${escape(conversation)}">\n${escape(text)}</textarea></fieldset>`
 }
 
 /**
