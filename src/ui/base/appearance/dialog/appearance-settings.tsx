@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { pageBridge } from '../../common/page-bridge.ts'
 import { Button } from '../../kit/button.tsx'
 import { Field, FieldDescription, FieldGroup, FieldTitle } from '../../kit/field.tsx'
 import { SegmentedControl, type SegmentOption } from '../../kit/segmented-control.tsx'
@@ -22,6 +23,8 @@ const palettes: SegmentOption<Scheme>[] = [
   { value: 'light', label: 'Light palette' },
   { value: 'dark', label: 'Dark palette' },
 ]
+
+const canBeTranslucent = pageBridge.appInfo?.platform !== 'linux'
 
 export function AppearanceSettings() {
   const { settings, scheme, error } = useAppearance()
@@ -82,19 +85,21 @@ export function AppearanceSettings() {
             These text and background colours have low contrast. Choose colours with more separation for easier reading.
           </Text>
         )}
-        <Field data-ui-target="appearance.translucent" label="Translucent sidebar">
-          <div className="flex items-center gap-3">
-            <Switch
-              id="theme-glass"
-              tone="neutral"
-              checked={settings.translucent}
-              onCheckedChange={appearanceStore.setTranslucent}
-            />
-            <FieldDescription>
-              Frosts the sidebar on Macs, even when the app is in the background. Respects Reduce Transparency.
-            </FieldDescription>
-          </div>
-        </Field>
+        {canBeTranslucent && (
+          <Field data-ui-target="appearance.translucent" label="Translucent sidebar">
+            <div className="flex items-center gap-3">
+              <Switch
+                id="theme-glass"
+                tone="neutral"
+                checked={settings.translucent}
+                onCheckedChange={appearanceStore.setTranslucent}
+              />
+              <FieldDescription>
+                Frosts the sidebar on Macs, even when the app is in the background. Respects Reduce Transparency.
+              </FieldDescription>
+            </div>
+          </Field>
+        )}
         <SaveThemeForm onResult={setSaveError} />
       </FieldGroup>
 
