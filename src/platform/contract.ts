@@ -1,7 +1,9 @@
 import type { PageFolder } from './page-folder.ts'
+import type { Questions } from './question-contract.ts'
 import type { Point, Rectangle, Subscribe } from './shapes.ts'
 import type { WebViews } from './web-view-contract.ts'
 
+export type { FormOptions, FormWindow, Question, Questions } from './question-contract.ts'
 export type { Point, Rectangle, Subscribe } from './shapes.ts'
 
 /**
@@ -235,8 +237,8 @@ export interface FileChoice {
 export interface Dialogs {
   /** Null when cancelled. */
   chooseFolder(options: { title: string }): Promise<string | null>
-  /** Null when cancelled. */
-  chooseFolders(options: { title: string }): Promise<readonly string[] | null>
+  /** The same for several, where the desktop's own dialog takes them. */
+  chooseFolders(options: { title: string; accept?: string }): Promise<readonly string[] | null>
   /** Null when cancelled. */
   chooseFiles(options: FileChoice): Promise<readonly string[] | null>
   /** Null when cancelled. */
@@ -275,6 +277,7 @@ export interface Platform {
   readonly clipboard: Clipboard
   readonly opener: Opener
   readonly dialogs: Dialogs
+  readonly questions: Questions
   readonly power: Power
   readonly network: Network
   readonly updateFramework: UpdateFramework

@@ -25,6 +25,7 @@ export interface BrowserProcessOptions {
 
 export interface Chromium {
   readonly connection: DevToolsConnection
+  readonly processId: number | undefined
   /** Settles when the process has ended, with what it last complained about. */
   readonly ended: Promise<{ readonly complaint: string }>
   /** Lets it store what the page kept, then waits for its end. */
@@ -127,6 +128,7 @@ export function startBrowserProcess({ profileFolder, switches, environment }: Br
 
   return {
     connection,
+    processId: child.pid,
     ended,
     async close() {
       connection.browser.send('Browser.close').catch(() => undefined)

@@ -8,6 +8,7 @@ import { createNotifier } from './notifications.ts'
 import { createWebViews } from './embedded-view/web-views.ts'
 import { opener } from './opener.ts'
 import { createPower } from './power.ts'
+import { createQuestions } from './questions/questions.ts'
 import { createSecretStore } from './secret-store.ts'
 import { updateFramework } from './update-framework.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
@@ -27,7 +28,7 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
   const app: LinuxApp = createApp(
     { launcher: process.execPath, arguments: process.argv.slice(2), ...options },
     async () => {
-      await Promise.all([windows.closeAll(), webViews.release()])
+      await Promise.all([questions.closeAll(), windows.closeAll(), webViews.release()])
     },
   )
   const windows: LinuxWindows = createWindows(app, options.chromiumSwitches ?? [])
@@ -38,6 +39,13 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
     secretStore: () => (app.switchValue('password-store') === 'basic' ? 'basic' : 'gnome-libsecret'),
     extraSwitches: options.chromiumSwitches ?? [],
     stage: () => windows.current()?.stage ?? null,
+  })
+  const questions = createQuestions({
+    owner: windows.current,
+    applicationName: app.name,
+    profileFolder: () => join(app.folder('userData'), 'questions'),
+    isHeadless: () => app.hasSwitch('headless'),
+    extraSwitches: options.chromiumSwitches ?? [],
   })
 
   return {
@@ -52,6 +60,7 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
     clipboard: createClipboard(windows.current),
     opener,
     dialogs,
+    questions,
     power: createPower(),
     network: createNetwork(),
     updateFramework,

@@ -5,7 +5,7 @@ import { type Dialogs, type FileChoice, NotAvailable } from '../contract.ts'
 import { connectSessionBus } from './bus.ts'
 
 type Question =
-  | { readonly kind: 'folder'; readonly title: string; readonly multiple?: boolean }
+  | { readonly kind: 'folder'; readonly title: string; readonly accept?: string; readonly multiple?: boolean }
   | { readonly kind: 'save'; readonly title: string; readonly defaultName: string }
   | ({ readonly kind: 'open' } & FileChoice)
 
@@ -28,7 +28,10 @@ async function askPortal(question: Question): Promise<Answer> {
     const token = `quillmar_${randomUUID().replaceAll('-', '')}`
     const options: [string, InstanceType<typeof Variant>][] = [['handle_token', new Variant('s', token)]]
     if (question.kind === 'save') options.push(['current_name', new Variant('s', question.defaultName)])
-    if (question.kind === 'folder') options.push(['directory', new Variant('b', true)])
+    if (question.kind === 'folder') {
+      options.push(['directory', new Variant('b', true)])
+      if (question.accept) options.push(['accept_label', new Variant('s', question.accept)])
+    }
     if (question.kind !== 'save' && question.multiple) options.push(['multiple', new Variant('b', true)])
     if (question.kind === 'open') {
       const { only } = question
@@ -77,10 +80,12 @@ const pathsIn = (output: string) => output.split('\n').filter((path) => path !==
 
 function zenityArguments(question: Question): readonly string[] {
   if (question.kind === 'save') return ['--save', `--filename=${question.defaultName}`]
-  const several = question.multiple ? ['--multiple', '--separator=\n'] : []
-  if (question.kind === 'folder') return ['--directory', ...several]
-  const { only } = question
-  return [...several, ...(only ? [`--file-filter=${only.name} | ${patternsOf(only).join(' ')}`] : [])]
+  const only = question.kind === 'open' && question.only
+  return [
+    ...(question.kind === 'folder' ? ['--directory'] : []),
+    ...(question.multiple ? ['--multiple', '--separator=\n'] : []),
+    ...(only ? [`--file-filter=${only.name} | ${patternsOf(only).join(' ')}`] : []),
+  ]
 }
 
 async function askZenity(question: Question): Promise<Answer> {
@@ -117,7 +122,7 @@ const askForOne = async (question: Question): Promise<string | null> => (await a
 
 export const dialogs: Dialogs = {
   chooseFolder: ({ title }) => askForOne({ kind: 'folder', title }),
-  chooseFolders: ({ title }) => ask({ kind: 'folder', title, multiple: true }),
+  chooseFolders: (choice) => ask({ kind: 'folder', multiple: true, ...choice }),
   chooseFiles: (choice) => ask({ kind: 'open', ...choice }),
   chooseSavePath: ({ title, defaultName }) => askForOne({ kind: 'save', title, defaultName }),
 }

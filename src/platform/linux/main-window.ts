@@ -14,6 +14,8 @@ const longestAnswer = 2000
 
 export interface LinuxWindow extends MainWindow {
   readonly session: DevToolsSession
+  /** Of the browser that shows it. */
+  readonly processId: number | undefined
   copyText(text: string): Promise<boolean>
   /** Where web pages are shown in it. */
   readonly stage: Stage
@@ -148,6 +150,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
 
   return {
     session,
+    processId: chromium.processId,
     page: view.page,
     bounds: place.bounds,
     normalBounds: place.normalBounds,

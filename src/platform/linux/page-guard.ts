@@ -6,7 +6,8 @@ import { showMenu } from './page-scripts/show-menu.ts'
 
 /** What the layer itself runs beside the page, in a world that the page cannot see. */
 export interface PageGuard {
-  install(): Promise<unknown>
+  /** From the next document on, or already in the one that is there. */
+  install(options?: { readonly isThere: boolean }): Promise<unknown>
   /** Index of the chosen item, or -1. Null is a line between items. */
   showMenu(labels: readonly (string | null)[], x: number, y: number): Promise<number>
   copyText(text: string): Promise<boolean>
@@ -79,12 +80,13 @@ export function createPageGuard(
     (await runScript<Result>(script, args, true)).value
 
   return {
-    install: () =>
+    install: ({ isThere } = { isThere: false }) =>
       Promise.all([
         session.send('Runtime.addBinding', { name: guardBinding, executionContextName: world }),
         session.send('Page.addScriptToEvaluateOnNewDocument', {
           source: `(${String(guardPage)})(${JSON.stringify(guardBinding)})`,
           worldName: world,
+          runImmediately: isThere,
         }),
       ]),
     showMenu: (labels, x, y) => run(showMenu, [labels, x, y]),
