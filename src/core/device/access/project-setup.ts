@@ -1,0 +1,106 @@
+import { isAbsolute } from 'node:path'
+import type { TrustedAgentChoice } from '#machine/device/control-protocol.ts'
+import { mostRules } from '#machine/device/permissions/records.ts'
+import { hasAtMostBytes } from '#shared/checks.ts'
+
+/** An agent whose commands could run without a question, and on whose behalf it works. */
+export interface OfferedAgent extends TrustedAgentChoice {
+  readonly agentName: string
+  readonly principalName: string
+}
+
+export interface ProjectSetupState {
+  readonly roots: readonly string[]
+  readonly choosing: boolean
+  readonly error: string | null
+  readonly choices: readonly OfferedAgent[]
+  /** Grants of the chosen agents, in the order in which they were chosen. */
+  readonly selectedGrants: readonly string[]
+}
+
+export interface ProjectSetupConfirmation {
+  readonly roots: readonly string[]
+  readonly trustedAgents: readonly OfferedAgent[]
+}
+
+export interface ProjectSetupModel {
+  state(): ProjectSetupState
+  refuse(message: string): ProjectSetupState
+  trust(grantId: string, selected: boolean): ProjectSetupState
+  choose(): Promise<ProjectSetupState>
+  confirm(): ProjectSetupConfirmation
+}
+
+const mostRoots = 4
+
+/** Each trusted agent takes a remembered permission in each folder. */
+export const needsFewer = ({ roots, selectedGrants }: Pick<ProjectSetupState, 'roots' | 'selectedGrants'>): boolean =>
+  roots.length * selectedGrants.length > mostRules
+
+const areFolders = (paths: readonly string[]) =>
+  paths.length > 0 && paths.length <= mostRoots && paths.every((path) => isAbsolute(path) && hasAtMostBytes(path, 1024))
+
+/** What the person has chosen so far in one setup, and what may be chosen. */
+export function createProjectSetupModel(
+  signal: AbortSignal,
+  chooseFolders: () => Promise<readonly string[] | null>,
+  choices: readonly OfferedAgent[] = [],
+): ProjectSetupModel {
+  const offered = new Map(choices.map((choice) => [choice.grantId, structuredClone(choice)]))
+  const selected = new Set<string>()
+  let roots: readonly string[] = []
+  let choosing = false
+  let error: string | null = null
+
+  const state = (): ProjectSetupState => ({
+    roots: [...roots],
+    choosing,
+    error,
+    choices: structuredClone([...offered.values()]),
+    selectedGrants: [...selected],
+  })
+
+  return {
+    state,
+    refuse(message) {
+      error = message
+      return state()
+    },
+    trust(grantId, isSelected) {
+      signal.throwIfAborted()
+      if (choosing || !offered.has(grantId)) throw new Error('Agent permission is unavailable')
+      if (isSelected) selected.add(grantId)
+      else selected.delete(grantId)
+      error = null
+      return state()
+    },
+    async choose() {
+      signal.throwIfAborted()
+      if (choosing) return state()
+      choosing = true
+      error = null
+      try {
+        const chosen = await chooseFolders()
+        signal.throwIfAborted()
+        if (chosen && areFolders(chosen)) roots = [...new Set(chosen)]
+        else if (chosen) error = 'Choose between one and four project folders.'
+      } finally {
+        choosing = false
+      }
+      return state()
+    },
+    confirm() {
+      signal.throwIfAborted()
+      if (choosing || error !== null || roots.length === 0) {
+        throw new Error('Choose projects before allowing requests')
+      }
+      if (needsFewer({ roots, selectedGrants: [...selected] })) {
+        throw new Error('Choose fewer trusted agents or projects')
+      }
+      return {
+        roots: [...roots],
+        trustedAgents: [...selected].map((grantId) => structuredClone(offered.get(grantId)!)),
+      }
+    },
+  }
+}
