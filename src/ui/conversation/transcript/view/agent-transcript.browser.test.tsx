@@ -49,6 +49,7 @@ function show(messages: Messages, more: Partial<AgentTranscriptProps> = {}) {
     view,
     update: (next: Messages, changes: Partial<AgentTranscriptProps> = {}) =>
       rerender(<Host messages={next} {...more} {...changes} />),
+    spoken: () => [...container.querySelectorAll('[role=status].sr-only')].at(-1)?.textContent,
     /** The end of a conversation is there before the rest. */
     rowCount: () => view.querySelectorAll('[data-message-id]').length,
     distance: () => view.scrollHeight - view.clientHeight - view.scrollTop,
@@ -99,6 +100,34 @@ test('a streaming text grows without a render of the transcript around it', asyn
   client.event({ type: 'message', conversation_id: 'main', message })
   client.event({ type: 'run', ...ids, status: 'completed' })
   await expect.poll(lastText).toContain('One, two and three')
+})
+
+test('those who listen hear the question or the beginning of an answer, and nothing when there is none', () => {
+  const past = history(0, 2)
+  const { update, spoken } = show(past)
+  const sent: PresentedMessage = { id: 'optimistic:a', role: 'user', text: 'And now?' }
+  const answer = (text: string, ...parts: NonNullable<PresentedMessage['parts']>): PresentedMessage => ({
+    id: text,
+    role: 'assistant',
+    text,
+    parts: [{ id: 'text', type: 'text', text }, ...parts],
+  })
+  const hear = (messages: Messages) => {
+    update([...past, sent], { active: true })
+    update([...past, sent, ...messages.map((message) => ({ ...message, streaming: true }))], { active: true })
+    expect(spoken()).toBe('')
+    update(messages.length > 0 ? [...past, sent, ...messages] : past, { active: false })
+    return spoken()
+  }
+  expect(hear([])).toBe('')
+  expect(hear([answer('## Done\n- The **fix** is in [`main`](https://a.example)')])).toBe(
+    'Juniper: Done The fix is in main',
+  )
+  expect(hear([answer(words.repeat(9))])).toMatch(/^Juniper: The new fare .{150,200}…$/)
+  const question = { type: 'interaction', kind: 'choice', schema_version: 1, request_id: 'r', id: 'r' } as const
+  expect(hear([answer('It is ready.', { ...question, summary: 'When should it go out?' })])).toBe(
+    'Juniper asks: When should it go out?',
+  )
 })
 
 test.each([0, 40, 70, 100, 300])(

@@ -160,7 +160,7 @@ export function AgentTranscript({
           topFade={!compact}
           viewportRef={viewport}
           className={mergeClassNames(
-            'mx-auto pb-[calc(var(--agents-transcript-footer-height,0px)+96px)]',
+            'mx-auto pb-[calc(var(--agents-transcript-footer-height,0px)+min(96px,12vh))]',
             width,
             compact ? 'pt-4' : 'pt-24',
           )}
@@ -201,7 +201,7 @@ export function AgentTranscript({
         <VisuallyHidden role="status">{loadingOlder && 'Loading older messages.'}</VisuallyHidden>
         <EndOfWork
           isWorking={active}
-          hasAnswered={own.at(-1)?.role !== 'user'}
+          last={own.findLast(({ role }) => role !== 'system')}
           name={answerer.agent?.name ?? 'The agent'}
         />
         <ScrollToEndButton

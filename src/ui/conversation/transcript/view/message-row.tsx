@@ -1,7 +1,7 @@
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
-import { Text } from '#ui/base/kit/text.tsx'
+import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import type { ArrangedRow } from '../model/arrange-rows.ts'
 import type { MessageRow as MessageRowRecord } from '../model/rows.ts'
@@ -57,7 +57,7 @@ function ThreadMessagesRow({
 function AgentRow({ row: { message, parts, images }, place: { startsMessage } }: MessageRowProps) {
   const { agent, renderMessageNotice } = useTranscript()
   return (
-    <Message className="gap-1">
+    <Message aria-label={agent?.name} className="gap-1">
       {startsMessage && message.interrupted && <MessageStatus>Interrupted</MessageStatus>}
       <MessageContent>
         <MessageParts message={message} parts={parts} showImages={images} bubble={Boolean(agent)} />
@@ -78,13 +78,17 @@ function UserRow({
   return (
     <Message
       align={isIncoming ? 'start' : 'end'}
-      role="group"
       aria-label={isIncoming || !viewer ? senderOf(message, viewer)?.name : 'You'}
       // Bubbles share their two edges with what the agent says, beside its picture.
       className={agent && !isIncoming ? 'gap-1 ps-10' : 'gap-1'}
     >
       {startsMessage && message.interrupted && <MessageStatus>Interrupted</MessageStatus>}
       {hasHeader && <SenderHeader message={message} />}
+      {startsMessage && viewer && !isIncoming && (
+        <VisuallyHidden as="h2" className="select-none">
+          You
+        </VisuallyHidden>
+      )}
       <WaitingStatus message={message} />
       <MessageContent
         // A single picture stands beside the words that it belongs to.

@@ -2,6 +2,8 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import type { PresentedMessage } from '#ui/state/conversation/types.ts'
+import { spokenAnswer } from '../model/spoken-answer.ts'
 
 const fadeMs = 180
 
@@ -51,14 +53,26 @@ export function WorkingLine({
 /** For those who listen: one sentence when the answer is there, not every word on its way. */
 export function EndOfWork({
   isWorking,
-  hasAnswered,
+  last,
   name,
 }: {
   isWorking: boolean
-  hasAnswered: boolean
+  /** The last thing that was said, by whomever. */
+  last: PresentedMessage | undefined
   name: string
 }) {
-  const [hasWorked, setHasWorked] = useState(isWorking)
-  if (isWorking && !hasWorked) setHasWorked(true)
-  return <VisuallyHidden role="status">{hasWorked && !isWorking && hasAnswered && `${name} is done.`}</VisuallyHidden>
+  const answer = last?.role === 'user' ? undefined : last
+  const [isAwaited, setIsAwaited] = useState(isWorking)
+  const [knownId, setKnownId] = useState(isWorking ? undefined : answer?.id)
+  const [spoken, setSpoken] = useState('')
+  if (isWorking) {
+    if (!isAwaited) setIsAwaited(true)
+    if (spoken) setSpoken('')
+  } else if (!answer?.streaming) {
+    // Work that ended without an answer, such as a message that was refused, leaves an older one at the end.
+    if (isAwaited && answer && answer.id !== knownId) setSpoken(spokenAnswer(name, answer))
+    if (isAwaited) setIsAwaited(false)
+    if (answer?.id !== knownId) setKnownId(answer?.id)
+  }
+  return <VisuallyHidden role="status">{spoken}</VisuallyHidden>
 }
