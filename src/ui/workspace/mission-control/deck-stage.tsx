@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { Keycap } from '../command-menu/keycaps.tsx'
-import { bucketLabels } from './attention.ts'
+import { type AttentionItem, bucketLabels } from './attention.ts'
 import { TriageCard, type TriageCardProps } from './triage-card.tsx'
 
 interface DeckStageProps extends Omit<TriageCardProps, 'isAlone'> {
@@ -37,6 +38,7 @@ export function DeckStage({ index, count, ...card }: DeckStageProps) {
         {count > 1 && <Layer className="translate-y-3 scale-x-95" />}
         <TriageCard key={card.item.agentId} {...card} isAlone={count < 2} />
       </div>
+      <CardChange item={card.item} place={`${index + 1} of ${count}`} />
       <p className="m-0 flex flex-wrap justify-center gap-x-4 gap-y-1 text-ui-sm text-fg-muted">
         <Hint keys={['J', 'K']}>move</Hint>
         <Hint keys={['Enter']}>open</Hint>
@@ -46,6 +48,17 @@ export function DeckStage({ index, count, ...card }: DeckStageProps) {
       </p>
     </>
   )
+}
+
+/** Tells those who listen which card a key has brought up. What changes on the card itself is no news. */
+function CardChange({ item, place }: { item: AttentionItem; place: string }) {
+  const [shownId, setShownId] = useState(item.agentId)
+  const [spoken, setSpoken] = useState('')
+  if (shownId !== item.agentId) {
+    setShownId(item.agentId)
+    setSpoken(`${item.name}: ${item.reasons[0] ?? bucketLabels[item.bucket]}, ${place}`)
+  }
+  return <VisuallyHidden role="status">{spoken}</VisuallyHidden>
 }
 
 const Layer = ({ className }: { className: string }) => (

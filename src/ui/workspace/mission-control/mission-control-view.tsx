@@ -82,9 +82,11 @@ export function MissionControlView({
     }
     onOpen(current.agentId)
   }
-  const show = (bucket: AttentionBucket) => {
+  const show = (bucket: AttentionBucket, isByMouse = false) => {
     setDeck(firstCard(bucket))
-    refocus()
+    // Whoever chose with the mouse expects the keys to answer the card, not to press the button again.
+    if (isByMouse) section.current?.focus({ preventScroll: true })
+    else refocus()
   }
   const latest = useRef({ deck, digest })
   useLayoutEffect(() => {

@@ -8,7 +8,7 @@ import type { InboxSummary } from './inbox-summary.ts'
 export interface OverviewProps {
   counts: AttentionDigest['counts']
   filter: AttentionBucket
-  onFilter: (bucket: AttentionBucket) => void
+  onFilter: (bucket: AttentionBucket, isByMouse: boolean) => void
   /** Null while it stands elsewhere. */
   briefing: InboxSummary | null
 }
@@ -25,7 +25,7 @@ export function Overview({ counts, filter, onFilter, briefing }: OverviewProps) 
             <button
               type="button"
               aria-pressed={bucket === filter}
-              onClick={() => onFilter(bucket)}
+              onClick={({ detail }) => onFilter(bucket, detail > 0)}
               className="flex h-9 min-w-0 cursor-pointer items-center gap-2.5 rounded-md px-3 font-medium text-fg-muted outline-none hover:bg-surface-hover focus-visible:outline-2 focus-visible:-outline-offset-2 focus-visible:outline-focus focus-visible:outline-solid aria-pressed:bg-selected aria-pressed:text-fg"
             >
               <BucketDot bucket={bucket} />
