@@ -204,6 +204,26 @@ test('links have a menu, unless they stay within the page', async () => {
   end()
 })
 
+test('a field has a menu for its text, and does not notice that it lost the focus to it', async () => {
+  await inPage(`
+    document.body.insertAdjacentHTML('beforeend', '<input id="field" value="one two" style="position: fixed; inset: 0 auto auto 0">')
+    field.focus()
+    field.setSelectionRange(0, 4)
+    field.onblur = () => field.remove()
+    null`)
+  // Once nothing is selected, there is nothing to cut, and the first item pastes.
+  for (const left of ['two', 'one two']) {
+    await inPage(`field.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: 9, clientY: 9 })), null`)
+    await vi.waitFor(async () => expect(await inPage('document.activeElement === field')).toBe(false))
+    for (const type of ['keyDown', 'keyUp']) {
+      const text = type === 'keyDown' ? '\r' : undefined
+      await window.session.send('Input.dispatchKeyEvent', { type, key: 'Enter', text, windowsVirtualKeyCode: 13 })
+    }
+    await vi.waitFor(async () => expect(await inPage('field.value')).toBe(left))
+  }
+  await inPage('field.onblur = null, field.remove()')
+})
+
 test('of the keys that a browser takes, only those for zoom and for text reach it', async () => {
   const isLeftToBrowser = (key: string, shiftKey = false) =>
     inPage(

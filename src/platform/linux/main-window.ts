@@ -3,6 +3,7 @@ import { type MainWindow, menuSeparator, type WindowOptions } from '../contract.
 import type { DevToolsSession } from '../devtools/connection.ts'
 import { createEvent } from '../event.ts'
 import type { BrowserWindow } from './browser-window.ts'
+import { editLabels, editText } from './edit-text.ts'
 import { createStage, type Stage } from './embedded-view/stage.ts'
 import { createPageGuard } from './page-guard.ts'
 import type { GuardReport } from './page-scripts/guard-page.ts'
@@ -84,9 +85,17 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
         return view.windowAttempted(report.address)
       case 'linkMenu':
         return view.linkMenuAsked(report.address, { x: report.x, y: report.y })
+      case 'textMenu':
+        return void offerEditing(report).catch(() => undefined)
       case 'webPage':
         return stage.take(report.message)
     }
+  }
+
+  async function offerEditing({ commands, x, y }: GuardReport & { type: 'textMenu' }): Promise<void> {
+    const labels = commands.map((command) => editLabels[command])
+    const chosen = commands[await guard.showMenu(labels, x, y)]
+    if (chosen) await editText(session, chosen)
   }
 
   const grantPermissions = () => {

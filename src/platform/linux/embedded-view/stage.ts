@@ -1,5 +1,6 @@
 import type { Rectangle } from '../../contract.ts'
 import type { DevToolsSession } from '../../devtools/connection.ts'
+import { editText } from '../edit-text.ts'
 import { guardBinding, type PageGuard } from '../page-guard.ts'
 import { askPerson } from './page-scripts/ask-person.ts'
 import { layStage } from './page-scripts/lay-stage.ts'
@@ -101,10 +102,7 @@ export function createStage(session: DevToolsSession, guard: PageGuard): Stage {
       )
     },
     async paste(actor) {
-      if (onStage !== actor) return
-      const key = { key: 'F24', code: 'F24', windowsVirtualKeyCode: 135 }
-      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key, commands: ['paste'] })
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+      if (onStage === actor) await editText(session, 'paste')
     },
     take: (report) => onStage?.take(report),
     pictureRequested: pictures.requested,

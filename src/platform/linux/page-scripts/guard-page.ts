@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import type { EditCommand } from '../../web-view-contract.ts'
 import type { StageReport } from '../embedded-view/page-scripts/stage-types.ts'
 
 interface PageSize {
@@ -12,11 +13,12 @@ export type GuardReport =
   | { readonly type: 'move' }
   | { readonly type: 'navigate' | 'open'; readonly address: string }
   | { readonly type: 'linkMenu'; readonly address: string; readonly x: number; readonly y: number }
+  | { readonly type: 'textMenu'; readonly commands: readonly EditCommand[]; readonly x: number; readonly y: number }
   | { readonly type: 'webPage'; readonly message: StageReport }
 
 /**
  * Runs in every frame, in a world that the page cannot see. Keeps the browser's own behaviour away from the window:
- * its shortcuts but for zoom, its menus, new windows, dropped files and navigations.
+ * its shortcuts but for zoom and text, its menus, new windows, dropped files and navigations.
  */
 export function guardPage(binding: string): void {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!
@@ -59,11 +61,46 @@ export function guardPage(binding: string): void {
   addEventListener('dragover', refuseDrop)
   addEventListener('drop', refuseDrop)
 
+  const fieldCommands = (field: HTMLInputElement | HTMLTextAreaElement): EditCommand[] => {
+    const isText =
+      field instanceof HTMLTextAreaElement || /^(?:text|search|url|tel|email|password|number)$/.test(field.type)
+    if (!isText || field.disabled) return []
+    // Some kinds of field do not tell their selection.
+    const isSelected = field.selectionStart === null || field.selectionStart !== field.selectionEnd
+    const mayCopy = isSelected && field.type !== 'password'
+    // One that nobody sees only passes on what it is given, such as that of a terminal.
+    const isSeen = getComputedStyle(field).opacity !== '0'
+    const commands: Record<EditCommand, boolean> = {
+      cut: mayCopy && isSeen && !field.readOnly,
+      copy: mayCopy,
+      paste: !field.readOnly,
+      selectAll: isSeen && field.value !== '',
+    }
+    return (Object.keys(commands) as EditCommand[]).filter((command) => commands[command])
+  }
+
+  /** What can be done with the text there: that of a field, or what is selected on the page. */
+  const editCommandsFor = (event: MouseEvent): EditCommand[] => {
+    // A terminal has just laid its own field under the pointer.
+    const target = document.elementFromPoint(event.clientX, event.clientY) ?? event.target
+    if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return fieldCommands(target)
+    const selection = getSelection()
+    const isSelected =
+      target instanceof Node && !selection?.isCollapsed && selection?.containsNode(target, true) === true
+    if (target instanceof HTMLElement && target.isContentEditable) {
+      return isSelected ? ['cut', 'copy', 'paste', 'selectAll'] : ['paste', 'selectAll']
+    }
+    return isSelected && String(selection).trim() !== '' ? ['copy', 'selectAll'] : []
+  }
+
   addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented) return
     event.preventDefault()
+    const place = { x: event.clientX, y: event.clientY }
     const link = linkOf(event)
-    if (link) report({ type: 'linkMenu', address: link.href, x: event.clientX, y: event.clientY })
+    const commands = editCommandsFor(event)
+    if (link && !commands.includes('copy')) report({ type: 'linkMenu', address: link.href, ...place })
+    else if (commands.length > 0) report({ type: 'textMenu', commands, ...place })
   })
 
   const editingKeys = new Set(
@@ -77,6 +114,8 @@ export function guardPage(binding: string): void {
     if (event.getModifierState('AltGraph')) return false
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
     if (event.ctrlKey && !event.altKey && zoomKeys.has(key)) return false
+    // With F7 a caret walks through the text, so that it can be selected without a mouse.
+    if (key === 'F7') return event.ctrlKey || event.altKey || event.shiftKey
     if (/^F\d+$/.test(key)) return !(key === 'F4' && event.altKey) && !(key === 'F10' && event.shiftKey)
     if (key.startsWith('Browser') || (key === 'Escape' && event.shiftKey)) return true
     if (event.altKey) return key !== 'Alt'

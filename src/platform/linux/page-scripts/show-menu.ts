@@ -39,6 +39,24 @@ export function showMenu(labels: readonly (string | null)[], x: number, y: numbe
   root.append(menu)
   document.documentElement.append(host)
 
+  // For the page, the focus stays where it is, as with a menu of the desktop: a field that loses it may close.
+  const focused = document.activeElement
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  const focusEvents = ['focus', 'blur', 'focusin', 'focusout'] as const
+  const keepToMenu = (event: Event) => event.target !== window && event.stopImmediatePropagation()
+  const isolateFocus = () => focusEvents.forEach((type) => addEventListener(type, keepToMenu, { capture: true }))
+  const giveBack = () => {
+    if (root.activeElement && focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+    const isEditor = focused instanceof HTMLElement && focused.isContentEditable
+    if (range && isEditor && focused.contains(range.commonAncestorContainer)) {
+      selection!.removeAllRanges()
+      selection!.addRange(range)
+    }
+    for (const type of focusEvents) removeEventListener(type, keepToMenu, { capture: true })
+  }
+  const closeOutside = (event: Event) => event.composedPath().includes(host) || menu.hidePopover()
+
   return new Promise((resolve) => {
     let chosen = -1
     const choose = (index: number) => {
@@ -57,11 +75,18 @@ export function showMenu(labels: readonly (string | null)[], x: number, y: numbe
       if (step !== 0 || event.key === 'Tab') event.preventDefault()
       event.stopPropagation()
     })
+    menu.addEventListener('beforetoggle', (event) => {
+      if (event.newState === 'open') return isolateFocus()
+      removeEventListener('pointerdown', closeOutside, { capture: true })
+      giveBack()
+    })
     menu.addEventListener('toggle', (event) => {
       if (event.newState !== 'closed') return
       host.remove()
       resolve(chosen)
     })
+    // Before the press moves the focus.
+    addEventListener('pointerdown', closeOutside, { capture: true })
     menu.showPopover()
     const { width, height } = menu.getBoundingClientRect()
     menu.style.left = `${Math.max(4, Math.min(x, innerWidth - width - 4))}px`
