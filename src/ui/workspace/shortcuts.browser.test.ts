@@ -4,7 +4,8 @@ import { shortcutFor, shortcutLabel } from './shortcuts.ts'
 document.body.innerHTML = `
   <div contenteditable="true"><p id="document">Text</p></div>
   <fieldset aria-label="Message composer"><div contenteditable="true" id="composer"></div></fieldset>
-  <input id="field">`
+  <input id="field">
+  <div class="xterm"><textarea id="shell"></textarea></div>`
 
 test.each([
   ['linux', 'k', 'field', 'ctrlKey', 'command-menu'],
@@ -20,6 +21,8 @@ test.each([
   ['linux', 'b', 'composer', 'ctrlKey', 'toggle-sidebar'],
   ['linux', 'b', 'document', 'ctrlKey', null],
   ['linux', 'k', 'document', 'ctrlKey', 'command-menu'],
+  ['linux', 'k', 'shell', 'ctrlKey', null],
+  ['darwin', 'k', 'shell', 'metaKey', 'command-menu'],
   ['linux', 'л KeyK', 'field', 'ctrlKey', 'command-menu'],
   ['linux', 'נ KeyB', 'field', 'ctrlKey', 'toggle-sidebar'],
   // A Latin layout with its letters in other places.

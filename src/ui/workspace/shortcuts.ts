@@ -15,6 +15,10 @@ export function isRichTextTarget(target: EventTarget | null): boolean {
   )
 }
 
+/** A shell uses them all itself: one cuts to the end of the line, another goes a letter back. */
+const isForShell = ({ ctrlKey, target }: KeyPress): boolean =>
+  ctrlKey && target instanceof Element && target.closest('.xterm') !== null
+
 /** The letter on the key; where people write in another script, the one that the key has for Latin letters. */
 const letterOf = ({ key, code }: KeyPress): string =>
   /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
@@ -23,7 +27,7 @@ export function shortcutFor(press: KeyPress, platform: string | undefined): AppS
   const { metaKey, ctrlKey, altKey, shiftKey, repeat } = press
   const hasPrimaryModifier = platform === 'darwin' ? metaKey && !ctrlKey : ctrlKey && !metaKey
   // A key that is held down would open and close things many times a second.
-  if (!hasPrimaryModifier || altKey || shiftKey || repeat) return null
+  if (!hasPrimaryModifier || altKey || shiftKey || repeat || isForShell(press)) return null
   const letter = letterOf(press)
   if (letter === 'K') return 'command-menu'
   return letter === 'B' && !isRichTextTarget(press.target) ? 'toggle-sidebar' : null

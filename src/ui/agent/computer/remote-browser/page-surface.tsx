@@ -5,8 +5,8 @@ import type { FramePainter } from './frame-painter.ts'
 import { listenToSurface } from './surface-input.ts'
 
 const labels = {
-  page: { canvas: 'Remote page', field: 'Remote page keyboard input' },
-  extension: { canvas: 'Remote extension page', field: 'Remote extension keyboard input' },
+  page: { canvas: 'Remote page', field: 'Remote page keyboard input. Ctrl+L leaves the page.' },
+  extension: { canvas: 'Remote extension page', field: 'Remote extension keyboard input. Ctrl+W closes it.' },
 }
 
 export interface RemotePageSurfaceProps {

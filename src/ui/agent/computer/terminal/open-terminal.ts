@@ -1,6 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { hasAtMostBytes, jsonBytes } from '#shared/checks.ts'
 import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
+import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
 import { nextFontSize, readFontSize, saveFontSize } from './font-size.ts'
 import { createOutputQueue } from './output-queue.ts'
 import { terminalTheme } from './theme.ts'
@@ -125,6 +126,11 @@ export function openTerminal(options: TerminalOptions): () => void {
 
     terminal.attachCustomKeyEventHandler((event) => {
       if (event.key === 'Tab' && event.shiftKey) return false
+      // Without Shift, the key interrupts what runs.
+      if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') {
+        if (event.type === 'keydown' && terminal.hasSelection()) copyText(terminal.getSelection())
+        return false
+      }
       const size = nextFontSize(fontSize, event.key)
       if (event.type !== 'keydown' || size === null || event.altKey || !(isMac ? event.metaKey : event.ctrlKey)) {
         return true
