@@ -65,6 +65,15 @@ test('what is said while the button is held arrives as a message', async () => {
   await button.waitFor()
   await page.mouse.up()
   expect(await openMicrophones(page)).toEqual([])
+
+  // As a screen reader presses it, which cannot hold it.
+  const click = () =>
+    page.getByRole('button', { name: /to talk|to send/ }).evaluate((element) => (element as HTMLElement).click())
+  await click()
+  await page.getByRole('button', { name: 'Press again to send' }).waitFor()
+  await page.waitForTimeout(1200)
+  await click()
+  await page.getByText(question).nth(1).waitFor()
 })
 
 test('a call asks the agent once, says the answer, and ends with the microphone off', async () => {

@@ -1,4 +1,11 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useState, useSyncExternalStore } from 'react'
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -25,9 +32,15 @@ const labels: Readonly<Record<DictationState, string>> = {
   sent: 'Sent to agent',
 }
 
+/** A screen reader or a switch presses and releases at once, without a pointer. */
+const isPlainClick = ({ nativeEvent }: MouseEvent) => (nativeEvent as globalThis.PointerEvent).pointerType === ''
+
 const isHoldKey = ({ key }: KeyboardEvent) => key === ' ' || key === 'Enter'
 
-/** Listens while it is held, and sends what was said. The composer's box around it shows how that goes. */
+/**
+ * Listens while it is held, and sends what was said. For who cannot hold it, a click starts and the next one sends. The
+ * composer's box around it shows how that goes.
+ */
 export function DictationButton({ disabled = false, createSession, onTranscript, onBusy }: DictationButtonProps) {
   const [dictation] = useState(createDictationStore)
   const snapshot = useSyncExternalStore(dictation.subscribe, dictation.getSnapshot)
@@ -40,10 +53,15 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
     return () => removeEventListener('beforeinput', dictation.dismissError)
   }, [dictation, error])
 
-  const begin = () => {
-    if (!disabled) dictation.start({ createSession, onTranscript, onBusy })
+  const [isHeld, setIsHeld] = useState(true)
+  const begin = (byHolding = true) => {
+    if (disabled) return
+    setIsHeld(byHolding)
+    dictation.start({ createSession, onTranscript, onBusy })
   }
   const isOpen = state === 'connecting' || state === 'listening'
+  const wayToSend = isHeld ? 'Release to send' : 'Press again to send'
+  const label = state === 'listening' ? wayToSend : labels[state]
   return (
     <>
       {state !== 'idle' && <DictationPanel snapshot={snapshot} />}
@@ -52,11 +70,11 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
           {error}
         </p>
       )}
-      {isOpen && <span className="pe-1 text-ui-sm text-fg-muted">Release to send · Esc to cancel</span>}
+      {isOpen && <span className="pe-1 text-ui-sm text-fg-muted">{wayToSend} · Esc to cancel</span>}
       <IconButton
         icon={iconOf(state)}
-        label={labels[state]}
-        title={`${labels[state]}. Release to send automatically. Escape to cancel.`}
+        label={label}
+        title={`${label}. ${isHeld ? 'Release to send automatically. ' : ''}Escape to cancel.`}
         size="compact"
         shape={isOpen ? 'circle' : 'square'}
         // While it runs, the button keeps the focus and hears the release.
@@ -81,6 +99,11 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
         }}
         onKeyUp={(event: KeyboardEvent) => {
           if (isHoldKey(event)) dictation.finish()
+        }}
+        onClick={(event: MouseEvent) => {
+          if (!isPlainClick(event)) return
+          if (isOpen) dictation.finish()
+          else begin(false)
         }}
         onBlur={dictation.stopListening}
       />
