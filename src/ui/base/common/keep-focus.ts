@@ -1,3 +1,5 @@
+import { focusPlace } from '../kit/core/focus-place.ts'
+
 /**
  * When the element that has the focus goes away, such as a row that was removed, the focus moves to what stood around
  * it: the next Tab goes on from there, and keys still reach the pane. Returns the operation that ends it.
@@ -23,21 +25,4 @@ export function keepFocusInside(pane: HTMLElement): () => void {
     cancelAnimationFrame(frame)
     pane.removeEventListener('focusout', onFocusOut)
   }
-}
-
-/** Also takes what usually has no focus, for this once, and without a sign that something could be pressed. */
-function focusPlace(place: HTMLElement): void {
-  if (place.tabIndex < 0 && !place.hasAttribute('tabindex')) {
-    place.tabIndex = -1
-    place.style.outline = 'none'
-    place.addEventListener(
-      'blur',
-      () => {
-        place.removeAttribute('tabindex')
-        place.style.outline = ''
-      },
-      { once: true },
-    )
-  }
-  place.focus({ preventScroll: true })
 }

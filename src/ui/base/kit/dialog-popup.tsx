@@ -1,5 +1,6 @@
 import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
-import { type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import { type RefObject, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { focusPlace } from './core/focus-place.ts'
 import type { PartProps } from './core/part-props.ts'
 
 export type DialogPopupProps = Omit<PartProps<typeof HeadlessDialog.Popup>, 'render' | 'finalFocus'>
@@ -11,7 +12,6 @@ export type DialogPopupProps = Omit<PartProps<typeof HeadlessDialog.Popup>, 'ren
  */
 export function DialogPopup({ initialFocus = true, onBlur, ref, ...props }: DialogPopupProps) {
   const popup = useRef<HTMLDivElement>(null)
-  const giveBack = useRef<(() => void) | null>(null)
   useImperativeHandle(ref, () => popup.current as HTMLDivElement, [])
   return (
     <HeadlessDialog.Popup
@@ -20,7 +20,6 @@ export function DialogPopup({ initialFocus = true, onBlur, ref, ...props }: Dial
         const wish = typeof initialFocus === 'function' ? initialFocus(openedBy) : initialFocus
         const target = wish && typeof wish === 'object' && 'current' in wish ? wish.current : wish
         if (!popup.current || popup.current.contains(document.activeElement)) return false
-        giveBack.current = rememberFocus()
         if (target instanceof HTMLElement) target.focus()
         else if (target === true && openedBy === 'touch') popup.current.focus()
         else if (target === true || target === null) focusEnd(popup.current, 'first')
@@ -36,8 +35,9 @@ export function DialogPopup({ initialFocus = true, onBlur, ref, ...props }: Dial
       }}
       render={(element, { open }) => (
         <>
+          {/* First, so that it still finds the popup when all of it goes at once. */}
+          <FocusReturn {...{ open, popup }} />
           <div {...element} data-modal />
-          <FocusReturn {...{ open, popup, giveBack }} />
         </>
       )}
       {...props}
@@ -48,17 +48,31 @@ export function DialogPopup({ initialFocus = true, onBlur, ref, ...props }: Dial
 interface FocusReturnProps {
   open: boolean
   popup: RefObject<HTMLElement | null>
-  giveBack: RefObject<(() => void) | null>
 }
 
-function FocusReturn({ open, popup, giveBack }: FocusReturnProps) {
+function FocusReturn({ open, popup }: FocusReturnProps) {
+  // Before the popup is on the page: a field with `autoFocus` takes the focus as it gets there.
+  const [giveBack, setGiveBack] = useState(rememberFocus)
+  const [wasOpen, setWasOpen] = useState(open)
+  if (wasOpen !== open) {
+    setWasOpen(open)
+    if (open) setGiveBack(rememberFocus)
+  }
   useLayoutEffect(() => {
-    if (open) return
-    const focused = document.activeElement
+    const hasLostFocus = () => document.activeElement === document.body
+    const hasFocus = () => popup.current?.contains(document.activeElement) ?? false
+    if (open) {
+      return () => {
+        // With a row that was removed, for example, goes the dialog that asked about it.
+        if (!hasLostFocus() && !hasFocus()) return
+        // By then it is known what else has gone.
+        queueMicrotask(() => hasLostFocus() && giveBack())
+      }
+    }
     // A press beside the dialog has left the focus nowhere. What else has it by now, keeps it.
-    if (focused === document.body || popup.current?.contains(focused)) giveBack.current?.()
+    if (hasLostFocus() || hasFocus()) giveBack()
     // What opened the dialog may be gone, and a key would press a button again that fades out.
-    if (popup.current?.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
+    if (hasFocus()) (document.activeElement as HTMLElement).blur()
   }, [open, popup, giveBack])
   return null
 }
@@ -69,15 +83,27 @@ function rememberFocus() {
   const menu = focused?.closest('[role="menu"]')
   // A menu goes when it has opened a dialog. The button that it is named after stays.
   const element = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : focused
+  const around = ancestorsOf(element)
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
   return () => {
     if (!(element instanceof HTMLElement)) return
     element.focus({ preventScroll: true })
+    if (document.activeElement !== element) {
+      // It has gone or rests. The next Tab goes on from there.
+      const place = around.find((ancestor) => ancestor.isConnected)
+      if (place) focusPlace(place)
+      return
+    }
     if (!range || !element.isContentEditable || !element.contains(range.commonAncestorContainer)) return
     selection?.removeAllRanges()
     selection?.addRange(range)
   }
+}
+
+function ancestorsOf(element: Element | null): HTMLElement[] {
+  const parent = element?.parentElement
+  return parent && parent !== document.body ? [parent, ...ancestorsOf(parent)] : []
 }
 
 function focusEnd(popup: HTMLElement, end: 'first' | 'last') {

@@ -134,7 +134,9 @@ function MenuWithDialog() {
         </MenuContent>
       </Menu>
       <Dialog open={open} onOpenChange={setOpen}>
-        <DialogContent />
+        <DialogContent>
+          <Input autoFocus aria-label="Name" />
+        </DialogContent>
       </Dialog>
     </>
   )
@@ -146,7 +148,7 @@ test('a dialog that a menu has opened gives the focus back to the menu’s butto
   await userEvent.click(account)
   await userEvent.click(page.getByRole('menuitem', { name: 'Appearance' }))
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
-  await expect.element(page.getByRole('button', { name: 'Close' })).toHaveFocus()
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(account.element())
 })

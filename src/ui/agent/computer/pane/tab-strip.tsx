@@ -47,13 +47,16 @@ export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, onRestor
     return () => element.removeEventListener('wheel', scroll)
   }, [])
 
+  const isClosing = useRef(false)
   function close(id: string) {
+    isClosing.current = true
     onCloseTab(id)
-    // The button goes with its tab, and leaves the focus nowhere.
-    requestAnimationFrame(() => {
-      if (document.activeElement === document.body) selectedTab()?.focus()
-    })
   }
+  useEffect(() => {
+    // The button goes with its tab, which may take a while, and leaves the focus nowhere.
+    if (isClosing.current && document.activeElement === document.body) selectedTab()?.focus()
+    isClosing.current = false
+  }, [tabs.length])
 
   return (
     <header className="desktop-window-control flex h-14 shrink-0 items-center gap-1 ps-2 pe-3">

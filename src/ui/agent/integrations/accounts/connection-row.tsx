@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Switch } from '#ui/base/kit/switch.tsx'
@@ -15,6 +15,8 @@ export interface ConnectionRowProps {
   isPrivateAgent: boolean
   isBusy: boolean
   canManage: boolean
+  /** The person has just used its switch, which may have moved the row to another list. */
+  isFollowed: boolean
   onToggle: (isOn: boolean) => void
   /** Without it, the examples can only be read. */
   onTry: ((prompt: string) => void) | undefined
@@ -24,10 +26,15 @@ export interface ConnectionRowProps {
 
 /** An account that works, with the switch that gives it to the agent. */
 export function ConnectionRow(props: ConnectionRowProps) {
-  const { connection, agentName, isPrivateAgent, isBusy, canManage, onToggle, onTry, manageAccount } = props
+  const { connection, agentName, isPrivateAgent, isBusy, canManage, isFollowed, onToggle, onTry, manageAccount } = props
   const { access, enabled = false, can_enable: canEnable, toolkit, name } = connection
   const hasSwitch = access !== 'paused' && access !== 'not_allowed' && !connection.slack_as_you
   const label = verifiedAccountLabel(connection)
+  const control = useRef<HTMLElement>(null)
+  const follow = useEffectEvent(() => {
+    if (isFollowed && document.activeElement === document.body) control.current?.focus()
+  })
+  useLayoutEffect(() => follow(), [])
   return (
     <ExpandableAppRow
       logo={<AppLogo toolkit={toolkit} />}
@@ -36,6 +43,7 @@ export function ConnectionRow(props: ConnectionRowProps) {
       control={
         hasSwitch && (
           <Switch
+            ref={control}
             tone="neutral"
             aria-label={`Let ${agentName} use ${name}`}
             aria-busy={isBusy || undefined}

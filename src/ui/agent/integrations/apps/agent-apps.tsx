@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -37,6 +38,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
   const state = useLoadState(inspector.integrations)
   const page = row?.value
   const { busy, failure, run } = useKeyedActions('Could not update app access.')
+  const [switched, setSwitched] = useState<string | null>(null)
   const refresh = () => Promise.all([inspector.integrations.utils.refetch({ throwOnError: true }), onChanged?.()])
   const agentId = page?.can_manage ? agent.id : undefined
   const flow = useConnectFlow({ organizationId, agentId, refresh })
@@ -102,7 +104,11 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
                     isPrivateAgent={page.private_agent ?? false}
                     isBusy={busy.has(connection.id)}
                     canManage={page.can_manage ?? false}
-                    onToggle={(isOn) => void toggle(connection, isOn)}
+                    isFollowed={switched === connection.id}
+                    onToggle={(isOn) => {
+                      setSwitched(connection.id)
+                      void toggle(connection, isOn)
+                    }}
                     onTry={onTry}
                     manageAccount={
                       canManageConnection(connection) &&

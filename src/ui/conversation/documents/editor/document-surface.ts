@@ -18,6 +18,7 @@ import {
   COMPOSITION_START_COMMAND,
   createEditor,
   FORMAT_TEXT_COMMAND,
+  KEY_ESCAPE_COMMAND,
   type LexicalEditor,
   mergeRegister,
   REDO_COMMAND,
@@ -212,6 +213,8 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
       },
       COMMAND_PRIORITY_LOW,
     ),
+    // The editor would let go of the focus, and the next letters would go nowhere.
+    editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, COMMAND_PRIORITY_LOW),
     editor.registerUpdateListener(({ editorState, dirtyElements, dirtyLeaves, tags }) => {
       editorState.read(() => change({ ...$readSelection(), isEmpty: $isEmpty(), ...(!isReadingOn && $readNotes()) }), {
         editor,

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { memo, type ReactNode, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -39,11 +39,17 @@ export const CallButton = memo(function CallButton({
   const isShown = snapshot.phase !== null || snapshot.error !== null
   const panel = useCallPanel(isShown)
   const label = `Call ${agentName}`
+  const trigger = useRef<HTMLButtonElement>(null)
+  const hangUp = () => {
+    trigger.current?.focus({ preventScroll: true })
+    call.end()
+  }
   return (
     <>
       {triggerContainer &&
         createPortal(
           <IconButton
+            ref={trigger}
             icon={iconRegistry.Phone}
             label={label}
             variant={triggerVariant}
@@ -59,7 +65,7 @@ export const CallButton = memo(function CallButton({
           />,
           triggerContainer,
         )}
-      {isShown && panel && <panel.CallPanel {...{ call, snapshot, label, agentName, avatar }} />}
+      {isShown && panel && <panel.CallPanel {...{ call, snapshot, label, agentName, avatar }} onEnd={hangUp} />}
     </>
   )
 })

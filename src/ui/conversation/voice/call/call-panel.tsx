@@ -19,10 +19,12 @@ export interface CallPanelProps {
   label: string
   agentName: string
   avatar: ReactNode
+  /** The person hangs up with the button, which then goes. */
+  onEnd: () => void
 }
 
 /** The call that runs, or why the last one ended. */
-export function CallPanel({ call, snapshot, label, agentName, avatar }: CallPanelProps) {
+export function CallPanel({ call, snapshot, label, agentName, avatar, onEnd }: CallPanelProps) {
   const isOn = isLive(snapshot)
   return (
     <>
@@ -38,7 +40,7 @@ export function CallPanel({ call, snapshot, label, agentName, avatar }: CallPane
               ? 'Microphone muted'
               : (phaseLabels[snapshot.phase] ?? agentName)}
           </span>
-          {isOn && <CallControls call={call} phase={snapshot.phase} isMuted={snapshot.isMuted} />}
+          {isOn && <CallControls call={call} phase={snapshot.phase} isMuted={snapshot.isMuted} onEnd={onEnd} />}
         </section>
       )}
       {snapshot.error ? (
@@ -59,7 +61,12 @@ export function CallPanel({ call, snapshot, label, agentName, avatar }: CallPane
   )
 }
 
-function CallControls({ call, phase, isMuted }: { call: CallStore; phase: CallPhase; isMuted: boolean }) {
+interface CallControlsProps extends Pick<CallPanelProps, 'call' | 'onEnd'> {
+  phase: CallPhase
+  isMuted: boolean
+}
+
+function CallControls({ call, phase, isMuted, onEnd }: CallControlsProps) {
   return (
     <>
       <IconButton
@@ -82,7 +89,7 @@ function CallControls({ call, phase, isMuted }: { call: CallStore; phase: CallPh
         shape="circle"
         size="compact"
         className="bg-tone-danger text-bg hovered:bg-tone-danger/85 hovered:text-bg"
-        onClick={call.end}
+        onClick={onEnd}
       />
     </>
   )

@@ -1,0 +1,16 @@
+/** Also takes what usually has no focus, for this once, and without a sign that something could be pressed. */
+export function focusPlace(place: HTMLElement): void {
+  if (place.tabIndex < 0 && !place.hasAttribute('tabindex')) {
+    place.tabIndex = -1
+    place.style.outline = 'none'
+    place.addEventListener(
+      'blur',
+      () => {
+        place.removeAttribute('tabindex')
+        place.style.outline = ''
+      },
+      { once: true },
+    )
+  }
+  place.focus({ preventScroll: true })
+}
