@@ -6,6 +6,7 @@ import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
+import { keepsPaneOpen, typedTextProps } from '#ui/base/common/typed-text.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
@@ -29,9 +30,6 @@ const isNarrowWindow = () => matchMedia(narrowWindow).matches
 
 /** For what stands beside the panel: a narrow window has room for only one of them, and a document takes much. */
 export const besideSidePanel = 'max-[999px]:has-[~aside]:hidden has-[~aside_[data-shown-document]]:min-w-100'
-
-/** What is typed there may not be kept anywhere else. */
-const isField = (element: Element) => element.matches('input, textarea, select, [contenteditable="true"]')
 
 /** The pane at the right of the conversation. The divider must be a child of the layout. */
 export function SidePanelPane() {
@@ -78,13 +76,14 @@ function Pane() {
       id={paneElementIds.inspector}
       tabIndex={-1}
       aria-labelledby={`agent-inspector-title-${host.agent.id}`}
+      {...typedTextProps}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.defaultPrevented || isField(event.target as Element)) return
+        if (event.key !== 'Escape' || event.defaultPrevented || keepsPaneOpen(event.currentTarget, event.target)) return
         if (panelExit.isGuarded()) return
         event.stopPropagation()
         host.close()
       }}
-      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col has-data-shown-document:w-(--desktop-inspector-custom,48rem) has-data-shown-document:shrink max-[999px]:w-auto max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col has-data-shown-document:w-(--desktop-inspector-custom,48rem) has-data-shown-document:shrink max-[999px]:w-auto max-[999px]:min-w-0 max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <ErrorBoundary onClose={host.close}>
         <PanelHostProvider value={host}>

@@ -97,8 +97,8 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
 
   return (
     <>
-      <div className="sticky top-0 z-10 -mx-2 flex gap-2 bg-bg px-2 py-2">
-        <InputGroup variant="soft" className="flex-1">
+      <div className="sticky top-0 z-10 -mx-2 flex flex-wrap gap-2 bg-bg px-2 py-2">
+        <InputGroup variant="soft" className="min-w-40 flex-1">
           <InputGroupAddon>
             <Icon icon={Search} size="sm" />
           </InputGroupAddon>
@@ -112,7 +112,6 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
             onValueChange={setSearch}
             onKeyDown={(event) => {
               if (event.key !== 'Escape' || search === '') return
-              // The first one empties the search, the next one closes the Store.
               event.preventDefault()
               setSearch('')
             }}

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { usePossiblePanelHost } from '#ui/agent/panel/panel-host.ts'
 import { InstructionsSettings } from '#ui/agent/settings/instructions.tsx'
 import { SkillsSettings } from '#ui/agent/settings/skills.tsx'
+import { keepsPaneOpen, typedTextProps } from '#ui/base/common/typed-text.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { Store } from '#ui/base/kit/icons/registry.ts'
@@ -31,23 +32,28 @@ function StoreSections({ data, organizationId }: AppsAndServersProps) {
       ref={section}
       aria-label="Store"
       tabIndex={-1}
+      {...typedTextProps}
       onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
         // A dialog reports its keys here too, although it lies elsewhere on the page.
         const isInside = event.currentTarget.contains(event.target as Node)
-        if (event.key === 'Escape' && isInside && !event.defaultPrevented && !event.nativeEvent.isComposing) close()
+        if (isInside && !keepsPaneOpen(event.currentTarget, event.target)) close()
       }}
-      className="my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+      className="@container/screen my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <Tabs defaultValue="apps" className="min-h-0 flex-1">
-        <header className="desktop-drag @container flex h-14 shrink-0 items-center gap-3 ps-5 pe-3">
+        <header className="desktop-drag flex min-h-14 shrink-0 flex-wrap items-center gap-x-3 py-1 ps-5 pe-3">
           <Icon icon={Store} size="lg" />
           <Text as="h1" size="heading" weight="semibold">
             Store
           </Text>
           <Text as="p" tone="muted" truncate className="flex-1 text-ui-compact">
-            <span className="@max-[52rem]:hidden">Apps, MCP servers and agent configuration.</span>
+            <span className="@max-[52rem]/screen:hidden">Apps, MCP servers and agent configuration.</span>
           </Text>
-          <TabsList aria-label="Store sections" className="no-drag">
+          <TabsList
+            aria-label="Store sections"
+            className="no-drag @max-[34rem]/screen:order-last @max-[34rem]/screen:overflow-x-auto @max-[34rem]/screen:[scrollbar-width:none]"
+          >
             <Tab value="apps" className="text-ui-compact">
               Apps & MCPs
             </Tab>
