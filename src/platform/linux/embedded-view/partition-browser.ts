@@ -74,6 +74,8 @@ function switches({ secretStore, extraSwitches }: PartitionOptions): string[] {
     '--enable-features=NetworkServiceInProcess2',
     // The size of a page comes from its metrics; this only costs memory.
     '--screen-info={800x600}',
+    // Pictures are never sharper than the browser's own scale, whatever the metrics of a page say.
+    '--force-device-scale-factor=4',
     ...extraSwitches,
   ]
 }
