@@ -54,12 +54,17 @@ export function bestTextColor(background: string): string {
   return contrastRatio(ink, background) >= textContrast ? ink : black
 }
 
-/** The faintest colour on the way from `base` to `toward` that reaches the contrast with `base`, else `toward`. */
-export function reachContrast(base: string, toward: string, target: number): string {
+/** The first colour on the way from `start` to `toward` that reaches the contrast with each ground, else `toward`. */
+export function reachContrast(
+  start: string,
+  toward: string,
+  target: number,
+  grounds: readonly string[] = [start],
+): string {
   const steps = 255
   for (let step = 0; step < steps; step++) {
-    const color = mixColor(base, toward, step / steps)
-    if (contrastRatio(color, base) >= target) return color
+    const color = mixColor(start, toward, step / steps)
+    if (grounds.every((ground) => contrastRatio(color, ground) >= target)) return color
   }
   return toward
 }

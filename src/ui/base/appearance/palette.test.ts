@@ -28,7 +28,13 @@ test.for([
 
   expect(contrast('--color-fg-muted', '--color-bg')).toBeGreaterThanOrEqual(4.5)
   expect(contrast('--color-fg-subtle', '--color-bg')).toBeGreaterThanOrEqual(4.5)
-  expect(contrast('--color-line-control', '--color-bg')).toBeGreaterThanOrEqual(3)
+  // Nothing is readable on the selected rows of a palette whose own text barely is on its page.
+  if (contrast('--color-fg', '--color-selected') >= 4.5) {
+    for (const ink of ['fg-subtle', 'tone-danger', 'tone-success', 'tone-warning', 'tone-info']) {
+      expect(contrast(`--color-${ink}`, '--color-selected')).toBeGreaterThanOrEqual(4.5)
+    }
+  }
+  expect(contrast('--color-line-control', '--color-surface')).toBeGreaterThanOrEqual(3)
   expect(contrast('--color-action', '--color-bg')).toBeGreaterThanOrEqual(3)
   expect(contrast('--color-action-fg', '--color-action')).toBeGreaterThanOrEqual(4.5)
   expect(contrast('--color-brand-fg', '--color-brand')).toBeGreaterThanOrEqual(4.5)

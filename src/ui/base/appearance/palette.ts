@@ -1,11 +1,14 @@
 import { bestTextColor, contrastRatio, edgeContrast, mixColor, reachContrast, textContrast } from './colour.ts'
 import type { ThemePalette } from './presets.ts'
 
-/** Colours of states. They do not follow the theme, so that red always means the same. */
+/** Colours of states. They follow the theme no further than their text needs, so that red always means the same. */
 export const statusToneColors = {
   light: { danger: '#c62828', success: '#1f7a3a', warning: '#8a5a00', info: '#1d5fd1' },
   dark: { danger: '#ff6467', success: '#5fd38a', warning: '#e7a226', info: '#7aa7ff' },
 } as const
+
+/** How much of its tone a button has at most, as the style sheet says. */
+const strongestToneFill = { light: 0.15, dark: 0.18 }
 
 export const colorTokenVariables = {
   bg: '--color-bg',
@@ -79,20 +82,28 @@ export function derivePalette(palette: ThemePalette): ColorTokens {
   const { mutedInk, sidebarInk, action } = readableColors(palette)
   // A dark palette may have a white background, so the background decides and not the scheme.
   const dark = bestTextColor(bg) === '#ffffff'
-  const tones = statusToneColors[dark ? 'dark' : 'light']
   const wash = (share: number) => mixColor(bg, fg, share)
+  const surface = wash(0.04)
+  const raised = dark ? surface : mixColor(bg, '#ffffff', 0.7)
+  const selected = wash(0.08)
+  const tones = statusToneColors[dark ? 'dark' : 'light']
   const tint = (tone: string) => mixColor(bg, tone, dark ? 0.18 : 0.1)
-  const subtle = mixColor(fg, bg, 0.45)
+  /** It also writes on a row that is selected, and on a button of its own colour under the pointer. */
+  const legible = (tone: string) =>
+    reachContrast(tone, bestTextColor(bg), textContrast, [
+      selected,
+      mixColor(dark ? raised : bg, tone, strongestToneFill[dark ? 'dark' : 'light']),
+    ])
 
   return {
     bg,
     fg,
     fgMuted: mutedInk,
     fgQuiet: fade(mutedInk, 70),
-    fgSubtle: contrastRatio(subtle, bg) >= textContrast ? subtle : reachContrast(bg, fg, textContrast),
+    fgSubtle: reachContrast(mixColor(fg, bg, 0.45), fg, textContrast, [selected]),
     window: dark ? 'oklch(0.085 0 0)' : 'oklch(0.948 0 0)',
-    surface: wash(0.04),
-    raised: dark ? wash(0.04) : mixColor(bg, '#ffffff', 0.7),
+    surface,
+    raised,
     menuDark: 'oklch(0.19 0 0)',
     field: dark ? fade(wash(0.2), 30) : 'transparent',
     control: dark ? fade(fg, 8) : wash(0.04),
@@ -101,7 +112,7 @@ export function derivePalette(palette: ThemePalette): ColorTokens {
     surfaceSunken: dark ? mixColor(bg, '#000000', 0.3) : wash(0.06),
     border: wash(0.16),
     borderStrong: wash(0.2),
-    borderControl: reachContrast(bg, fg, edgeContrast),
+    borderControl: reachContrast(bg, fg, edgeContrast, [surface]),
     accent,
     accentFg: bestTextColor(accent),
     primary: action,
@@ -109,13 +120,13 @@ export function derivePalette(palette: ThemePalette): ColorTokens {
     accentSubtle: mixColor(bg, accent, 0.13),
     ring: action,
     inputRing: dark ? '#8b83ff' : '#0b00ff',
-    danger: tones.danger,
+    danger: legible(tones.danger),
     dangerSubtle: tint(tones.danger),
-    success: tones.success,
+    success: legible(tones.success),
     successSubtle: tint(tones.success),
-    warning: tones.warning,
+    warning: legible(tones.warning),
     warningSubtle: tint(tones.warning),
-    info: tones.info,
+    info: legible(tones.info),
     infoSubtle: tint(tones.info),
     inverse: '#171717',
     inverseFg: '#ffffff',
@@ -125,7 +136,7 @@ export function derivePalette(palette: ThemePalette): ColorTokens {
     sidebarFg: sidebarInk,
     sidebarHover: mixColor(sidebar, sidebarInk, 0.08),
     sidebarBorder: mixColor(sidebar, sidebarInk, 0.16),
-    selected: wash(0.08),
+    selected,
     thumb: dark ? '#e8e8e8' : '#ffffff',
     trackOff: dark ? fade(wash(0.2), 80) : wash(0.2),
     knobOff: dark ? fg : bg,

@@ -6,7 +6,7 @@ import { disabledState, focusOutline } from './core/states.ts'
 const tones = {
   default: `border-line-control bg-bg not-data-checked:not-data-indeterminate:hovered:border-fg-subtle ${focusOutline}`,
   neutral:
-    'border-line-strong bg-field duration-150 outline-none focus-visible:border-focus focus-visible:ring-3 focus-visible:ring-focus/50 aria-invalid:ring-3 aria-invalid:ring-tone-danger/20 dark:aria-invalid:ring-tone-danger/40',
+    'border-line-control bg-field duration-150 outline-none focus-visible:border-focus focus-visible:ring-3 focus-visible:ring-focus/50 aria-invalid:ring-3 aria-invalid:ring-tone-danger/20 dark:aria-invalid:ring-tone-danger/40',
 }
 
 export interface CheckboxProps extends PartProps<typeof HeadlessCheckbox.Root> {

@@ -1,5 +1,5 @@
 const shell =
-  'w-full rounded-md border border-line-strong bg-field text-ui-md text-fg transition-[color,background-color,border-color,box-shadow] duration-hover ease-ui-out motion-reduce:transition-none pointer-coarse:text-ui-field'
+  'w-full rounded-md border border-line-control bg-field text-ui-md text-fg transition-[color,background-color,border-color,box-shadow] duration-hover ease-ui-out motion-reduce:transition-none pointer-coarse:text-ui-field'
 
 /** What all text entry shares, whether it is one line, many, or a group of parts in one frame. */
 export const inputStyles = {

@@ -22,7 +22,7 @@ const outline =
   'outline-none focus-visible:outline-2 focus-visible:outline-solid focus-visible:-outline-offset-1 focus-visible:outline-focus aria-invalid:outline-tone-danger'
 
 const triggerVariants: Record<TriggerVariant, string> = {
-  field: `border-line-strong bg-field hover:border-fg-subtle data-popup-open:border-fg-subtle ${outline}`,
+  field: `border-line-control bg-field hover:border-fg-subtle data-popup-open:border-fg-subtle ${outline}`,
   secondary: `border-transparent bg-control font-medium hover:bg-[color-mix(in_srgb,var(--color-fg)_6%,var(--color-control))] active:bg-[color-mix(in_srgb,var(--color-fg)_11%,var(--color-control))] data-popup-open:bg-[color-mix(in_srgb,var(--color-fg)_6%,var(--color-control))] ${outline}`,
   input: `${inputStyles.base} ${inputStyles.focus}`,
 }
