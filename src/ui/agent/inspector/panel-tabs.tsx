@@ -45,7 +45,7 @@ export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, chi
       className="h-full"
     >
       <div className="flex h-14 shrink-0 items-center gap-2 px-3">
-        <TabsList aria-label="Agent workspace" className="flex-1">
+        <TabsList aria-label="Agent workspace" className="min-w-0 flex-1 overflow-x-auto py-1 [scrollbar-width:none]">
           {groups.map((each) => (
             <Tab
               key={each}

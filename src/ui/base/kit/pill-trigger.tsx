@@ -33,7 +33,7 @@ export function PillTrigger({
       type="button"
       {...props}
       className={mergeClassNames(
-        'inline-flex h-control-sm min-w-0 cursor-pointer items-center gap-1.5 rounded-full ps-2.5 pe-1.5 text-ui-compact text-fg-muted transition-colors duration-hover motion-reduce:transition-none',
+        'inline-flex h-control-sm min-w-0 cursor-pointer @max-[18rem]/controls:max-w-[calc(100cqw-4.5rem)] items-center gap-1.5 rounded-full ps-2.5 pe-1.5 text-ui-compact text-fg-muted transition-colors duration-hover motion-reduce:transition-none',
         tones[tone],
         focusOutline,
         disabledState,
@@ -42,7 +42,7 @@ export function PillTrigger({
     >
       {leading}
       <span className="truncate font-medium text-fg">{label}</span>
-      {detail && <span className="shrink-0">{detail}</span>}
+      {detail && <span className="shrink-0 @max-[18rem]/controls:hidden">{detail}</span>}
       {trailingIcon && <Icon icon={trailingIcon} size="sm" />}
     </button>
   )

@@ -40,7 +40,7 @@ export function Switch({ size = 'md', tone = 'accent', className, ...props }: Sw
   return (
     <HeadlessSwitch.Root
       className={mergeClassNames(
-        'relative inline-flex shrink-0 cursor-pointer items-center rounded-full transition-[background-color,border-color,box-shadow] ease-ui-out before:absolute before:-inset-1 motion-reduce:transition-none',
+        'relative inline-flex shrink-0 cursor-pointer items-center rounded-full transition-[background-color,border-color,box-shadow] ease-ui-out before:absolute before:-inset-1.5 motion-reduce:transition-none',
         tracks[tone].base,
         tracks[tone][size],
         disabledState,

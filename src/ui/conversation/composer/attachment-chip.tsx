@@ -187,7 +187,7 @@ function ChipButton({
     <IconButton
       type="button"
       size="xs"
-      className={mergeClassNames('size-5 rounded-ui-xs bg-composer text-fg-muted', className)}
+      className={mergeClassNames('size-6 rounded-ui-xs bg-composer text-fg-muted', className)}
       {...props}
     />
   )

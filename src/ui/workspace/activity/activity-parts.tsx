@@ -20,7 +20,11 @@ export function Section({ title, detail, onOpenAll, children }: SectionProps) {
         {detail && <span className="text-fg-subtle tabular-nums">{detail}</span>}
         <span aria-hidden className="h-px flex-1 bg-line-soft" />
         {onOpenAll && (
-          <button type="button" onClick={onOpenAll} className={mergeClassNames('-me-1 rounded-sm px-1', control)}>
+          <button
+            type="button"
+            onClick={onOpenAll}
+            className={mergeClassNames('-me-1 min-h-6 min-w-6 rounded-sm px-1', control)}
+          >
             All<VisuallyHidden> {title.toLowerCase()}</VisuallyHidden>
           </button>
         )}

@@ -25,13 +25,13 @@ export function ScreenFrame({ title, icon, hint, actions, onClose, className, ch
         className,
       )}
     >
-      <header className="desktop-drag flex h-14 shrink-0 items-center gap-3 px-5 in-data-navigation-collapsed:in-data-[platform=darwin]:ps-13">
+      <header className="desktop-drag flex min-h-14 shrink-0 flex-wrap items-center gap-x-3 px-5 py-1 in-data-navigation-collapsed:in-data-[platform=darwin]:ps-13">
         <Icon icon={icon} size="lg" />
-        <h1 className="m-0 truncate text-ui-lg font-semibold tracking-ui-tight">{title}</h1>
+        <h1 className="m-0 min-w-0 truncate text-ui-lg font-semibold tracking-ui-tight">{title}</h1>
         {hint && <span className="hidden truncate text-ui-md text-fg-muted @min-[36rem]/screen:block">{hint}</span>}
         <span className="flex-1" />
-        {actions}
-        <Button variant="quiet" size="compact" flush="end" onClick={onClose}>
+        {actions && <span className="me-auto flex shrink-0">{actions}</span>}
+        <Button variant="quiet" size="compact" flush="end" className="ms-auto" onClick={onClose}>
           Back to chat
         </Button>
       </header>

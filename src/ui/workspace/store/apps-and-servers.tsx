@@ -56,8 +56,8 @@ export function AppsAndServers({ data, organizationId }: AppsAndServersProps) {
   const { pending, failure, run } = actions
   return (
     <ScrollArea autoHide className="flex-1" contentClassName={storeColumn}>
-      <div className="flex items-center gap-1">
-        <Text as="h2" weight="semibold" className="flex-1">
+      <div className="flex flex-wrap items-center gap-1">
+        <Text as="h2" weight="semibold" className="grow">
           Available apps
         </Text>
         {page && agent && (

@@ -23,7 +23,7 @@ export function ComputerMachinesSection({ fleet }: { fleet: ComputerFleet }) {
       </Text>
       {total > 0 && (
         <CollapsibleRoot>
-          <CollapsibleTrigger variant="inline" chevron className="mt-2 text-ui-sm">
+          <CollapsibleTrigger variant="inline" chevron className="mt-1 min-h-6 text-ui-sm">
             {fleet.workspace_count === 0 ? 'Computer details' : `Computers and workspaces (${total})`}
           </CollapsibleTrigger>
           <CollapsiblePanel>

@@ -147,7 +147,7 @@ function VariableRow({ variable: { name, setup_only }, disabled, onReplace, onRe
           disabled={disabled}
           onCheckedChange={onLimit}
         />
-        <label htmlFor={switchId} className="flex-1 text-ui-sm text-fg-muted">
+        <label htmlFor={switchId} className="flex-1 py-1 text-ui-sm text-fg-muted">
           Setup only
         </label>
         <Button variant="ghost" size="compact" disabled={disabled} aria-label={`Replace ${name}`} onClick={onReplace}>

@@ -79,7 +79,7 @@ export const LaneRow = memo(function LaneRow({ lane, index, isCurrent, tabStop, 
             onClick={() => onChoose(agentId)}
             style={{ left: atPosition(event.position) }}
             className={mergeClassNames(
-              'absolute top-1/2 grid size-5.5 -translate-1/2 cursor-pointer place-items-center rounded-full',
+              'absolute top-1/2 grid size-6 -translate-1/2 cursor-pointer place-items-center rounded-full',
               focus,
             )}
           >

@@ -2,6 +2,7 @@ import { seriesTones } from '../model/series-data.ts'
 import { writeValue } from '../readout.ts'
 import type { ChartSpec } from '#shared/records/cards/chart.ts'
 import type { KeyedModel, SeriesTone } from '../types.ts'
+import { SidewaysScroll } from '../../frame/sideways-scroll.tsx'
 import { LegendSwatch } from './swatch.tsx'
 
 /** "8.7%", "48%" */
@@ -25,27 +26,29 @@ export function ShareChart({ spec, model: { keys, series } }: { spec: ChartSpec;
           <i key={key} data-tone={tones.get(index)} style={{ flexGrow: values[index] ?? 0 }} />
         ))}
       </div>
-      <table className="chart-parts">
-        <thead>
-          <tr>
-            <th scope="col">{spec.x?.label}</th>
-            <th scope="col">{whole!.name}</th>
-            <th scope="col">Share</th>
-          </tr>
-        </thead>
-        <tbody>
-          {keys.map((key, index) => (
-            <tr key={key}>
-              <th scope="row">
-                <LegendSwatch kind="box" tone={tones.get(index)!} />
-                {key}
-              </th>
-              <td>{writeValue(values[index], whole!)}</td>
-              <td>{writeShare(values[index] ?? null, sum)}</td>
+      <SidewaysScroll label="more columns">
+        <table className="chart-parts">
+          <thead>
+            <tr>
+              <th scope="col">{spec.x?.label}</th>
+              <th scope="col">{whole!.name}</th>
+              <th scope="col">Share</th>
             </tr>
-          ))}
-        </tbody>
-      </table>
+          </thead>
+          <tbody>
+            {keys.map((key, index) => (
+              <tr key={key}>
+                <th scope="row">
+                  <LegendSwatch kind="box" tone={tones.get(index)!} />
+                  {key}
+                </th>
+                <td>{writeValue(values[index], whole!)}</td>
+                <td>{writeShare(values[index] ?? null, sum)}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </SidewaysScroll>
     </>
   )
 }
