@@ -61,6 +61,8 @@ export interface StandInOptions extends DemoOptions {
   readonly stateFile?: string
   readonly pace?: Partial<Pace>
   readonly historyPageSize?: number
+  /** Lets the person's own computer connect by itself, which starts a service beside the application. */
+  readonly lendsComputers?: boolean
 }
 
 export interface StandInService {
@@ -105,6 +107,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     }),
     computer,
     historyPageSize: options.historyPageSize ?? 80,
+    lendsComputers: options.lendsComputers ?? false,
     accepted: new Map(),
     authorizations: new Map(),
   }

@@ -40,6 +40,8 @@ export function addDeviceRoutes(api: Api, service: Service): void {
 
   api.get(`${organizationPath}/devices`, (c) => {
     const { cursor, include_revoked: all } = readQuery(c, { cursor: optionalText, include_revoked: optionalText })
+    // Only computers ask for those that were removed: to find themselves.
+    if (all === 'true' && !service.lendsComputers) throw new Refusal(404, 'Computers cannot be connected here.')
     const devices = organizationOf(service, c).devices.filter(({ revoked_at }) => all === 'true' || !revoked_at)
     const { items, next } = pageOf(devices, cursor, pageSize)
     return json({ devices: items, next_cursor: next, execution_available: false })

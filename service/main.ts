@@ -25,6 +25,7 @@ const service = createStandInService({
   ...(values.messages && { messages: Number(values.messages) }),
   ...(values['page-size'] && { historyPageSize: Number(values['page-size']) }),
   ...(values.empty && { empty: true }),
+  lendsComputers: true,
   pace: { deltaMs: 28 / Number(values.speed), work: 1 / Number(values.speed) },
 })
 const port = Number(values.port ?? (stateFile && readSavedState(stateFile).port) ?? 0)

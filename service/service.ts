@@ -44,6 +44,7 @@ export interface Service {
   readonly machine: WorkflowMachine
   readonly computer: PersonalComputer
   readonly historyPageSize: number
+  readonly lendsComputers: boolean
   /** Inputs by agent and idempotency key. */
   readonly accepted: Map<string, AcceptedInput>
   readonly authorizations: Map<string, Authorization>

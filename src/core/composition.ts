@@ -14,6 +14,7 @@ import { createBrowserViews } from './browser/views/views.ts'
 import { type BuildPaths, openBuildFiles } from './build-files.ts'
 import { type CacheRegistry, createCacheRegistry } from './cache/registry.ts'
 import { ignoreFailure } from './ignore-failure.ts'
+import { composeDevice } from './device/compose.ts'
 import { composeLocalAgents } from './local-agents/compose.ts'
 import { agentLinkFor } from './navigation/agent-link.ts'
 import { createNavigationController } from './navigation/controller.ts'
@@ -50,7 +51,7 @@ import { linkContextMenu } from './window/shell-rules.ts'
 const notifierLimitMs = 500
 
 /** Groups of services that know each other only through the core. */
-const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = [composeLocalAgents]
+const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = [composeLocalAgents, composeDevice]
 
 export type Core = ReturnType<typeof composeCore>
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { createProjectSetupModel, type OfferedAgent } from './project-setup.ts'
+import { createProjectSetupModel } from './project-setup.ts'
+import type { TrustedAgentChoice } from './trusted-agents.ts'
 
-const agent = (place: number): OfferedAgent => ({
+const agent = (place: number): TrustedAgentChoice => ({
   principalId: 'usr_1',
   agentId: `agt_${place}`,
   grantId: `device_grant_${place}`,

@@ -1,26 +1,20 @@
 import { isAbsolute } from 'node:path'
-import type { TrustedAgentChoice } from '#machine/device/control-protocol.ts'
 import { mostRules } from '#machine/device/permissions/records.ts'
 import { hasAtMostBytes } from '#shared/checks.ts'
-
-/** An agent whose commands could run without a question, and on whose behalf it works. */
-export interface OfferedAgent extends TrustedAgentChoice {
-  readonly agentName: string
-  readonly principalName: string
-}
+import type { TrustedAgentChoice } from './trusted-agents.ts'
 
 export interface ProjectSetupState {
   readonly roots: readonly string[]
   readonly choosing: boolean
   readonly error: string | null
-  readonly choices: readonly OfferedAgent[]
+  readonly choices: readonly TrustedAgentChoice[]
   /** Grants of the chosen agents, in the order in which they were chosen. */
   readonly selectedGrants: readonly string[]
 }
 
 export interface ProjectSetupConfirmation {
   readonly roots: readonly string[]
-  readonly trustedAgents: readonly OfferedAgent[]
+  readonly trustedAgents: readonly TrustedAgentChoice[]
 }
 
 export interface ProjectSetupModel {
@@ -44,7 +38,7 @@ const areFolders = (paths: readonly string[]) =>
 export function createProjectSetupModel(
   signal: AbortSignal,
   chooseFolders: () => Promise<readonly string[] | null>,
-  choices: readonly OfferedAgent[] = [],
+  choices: readonly TrustedAgentChoice[] = [],
 ): ProjectSetupModel {
   const offered = new Map(choices.map((choice) => [choice.grantId, structuredClone(choice)]))
   const selected = new Set<string>()

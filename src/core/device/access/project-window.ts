@@ -4,10 +4,10 @@ import { type ProjectAction, type ProjectsShown, showProjects, waitForCancel } f
 import {
   createProjectSetupModel,
   needsFewer,
-  type OfferedAgent,
   type ProjectSetupConfirmation,
   type ProjectSetupState,
 } from './project-setup.ts'
+import type { TrustedAgentChoice } from './trusted-agents.ts'
 
 const style = `
   main { flex: 1 }
@@ -87,7 +87,7 @@ const shownOf = (state: ProjectSetupState, hasFailed: boolean): ProjectsShown =>
 export interface ProjectWindowOptions {
   readonly questions: Questions
   readonly dialogs: Pick<Dialogs, 'chooseFolders'>
-  readonly choices: readonly OfferedAgent[]
+  readonly choices: readonly TrustedAgentChoice[]
   /** Rejects what could not be saved. */
   preview(confirmation: ProjectSetupConfirmation): Promise<void>
 }

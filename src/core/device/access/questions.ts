@@ -1,6 +1,8 @@
-import type { ApprovalDecision, LocalApprovalRequest, LocalDeviceStatus } from '#machine/device/control-protocol.ts'
+import type { ApprovalDecision, LocalApprovalRequest } from '#machine/device/control-protocol.ts'
+import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import type { Dialogs, Question, Questions } from '#platform/contract.ts'
-import type { OfferedAgent, ProjectSetupConfirmation } from './project-setup.ts'
+import type { ProjectSetupConfirmation } from './project-setup.ts'
+import type { TrustedAgentChoice } from './trusted-agents.ts'
 import { openProjectWindow } from './project-window.ts'
 
 export interface LocalSetupChoice extends ProjectSetupConfirmation {
@@ -14,7 +16,7 @@ export interface LocalQuestionsOptions {
   /** What is set on this computer now, and which agents could be trusted here. */
   readonly access: {
     status(): Promise<LocalDeviceStatus | null>
-    trustChoices(signal: AbortSignal): Promise<readonly OfferedAgent[]>
+    trustChoices(signal: AbortSignal): Promise<readonly TrustedAgentChoice[]>
     previewConfiguration(confirmation: ProjectSetupConfirmation): Promise<void>
   }
 }

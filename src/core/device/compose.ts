@@ -1,0 +1,72 @@
+import type { DeviceOperations } from '#bridge/devices.ts'
+import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
+import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile.ts'
+import { ignoreFailure } from '../ignore-failure.ts'
+import type { CoreServices, Neighbour } from '../neighbours.ts'
+import type { DeviceServices } from './services.ts'
+
+const operations: readonly (keyof DeviceOperations)[] = [
+  'devicesAvailable',
+  'deviceBackgroundStatus',
+  'connectDevice',
+  'recheckDevice',
+  'localDeviceStatus',
+  'enableLocalDevice',
+  'disableLocalDevice',
+  'currentComputerControl',
+  'setDeviceComputerControl',
+  'pickDeviceProjectFolders',
+]
+
+/** Null where the service may not have devices of its own, as one on this machine has none in a packaged build. */
+function profileOf({ platform, identity, origin }: CoreServices): DeviceProfile | null {
+  try {
+    return createDeviceProfile({
+      appData: platform.app.folder('applicationData'),
+      channel: identity.channel,
+      apiOrigin: origin,
+    })
+  } catch {
+    return null
+  }
+}
+
+/** This computer's place in the core. Its code is read once the window stands. */
+export function composeDevice(core: CoreServices): Neighbour {
+  const profile = core.runtime && profileOf(core)
+  if (!profile) return {}
+  let loaded: DeviceServices | null = null
+  let loading: Promise<DeviceServices> | null = null
+
+  const load = () =>
+    (loading ??= import('./services.ts').then(({ createDeviceServices }) => {
+      loaded = createDeviceServices(core, profile)
+      return loaded
+    }))
+  const handlerOf =
+    (name: keyof DeviceOperations): BridgeHandler =>
+    async (caller, ...args) =>
+      (await load()).handlers![name]!(caller, ...args)
+  const open = (force = false) => ignoreFailure(load().then((services) => services.open(force)))
+
+  return {
+    handlers: Object.fromEntries(operations.map((name) => [name, handlerOf(name)])),
+    sessionSteps: {
+      closeApprovalWatcher: () => void loaded?.closeConsent(),
+      reconnectDevice: () => open(),
+    },
+    connectDevice: () => open(),
+    disconnectDevice() {
+      if (loaded) core.track(loaded.close())
+    },
+    resumed: () => open(true),
+    // Also when this run never connected: an earlier one may have left its service running.
+    beforeSessionClear: async () => (await load()).signOut(),
+    stageDeliveryPolicy: async (url, request) => loaded?.deliveryPolicy.stage(url, request),
+    observeDeliveryPolicy: async (answer) => loaded?.deliveryPolicy.observe(answer),
+    prepareUpdate: async () => (await load()).pause(),
+    recoverUpdate: async () => loaded?.resume(),
+    beforeQuit: async () => loaded?.close(),
+    willQuit: () => loaded?.end(),
+  }
+}

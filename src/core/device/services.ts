@@ -1,0 +1,200 @@
+import type { DevicesNativeStatus } from '#bridge/devices.ts'
+import type { DeviceProfile } from '#machine/device/profile.ts'
+import type { LocalDeviceStatus } from '#shared/device-status.ts'
+import type { CoreServices, Neighbour } from '../neighbours.ts'
+import { createConsent } from './access/consent.ts'
+import { createLocalQuestions } from './access/questions.ts'
+import { createDeviceConnectionManager } from './connection/manager.ts'
+import { connectOrReconnectDevice } from './connection/reconnect.ts'
+import { createDeviceRecoveryScheduler } from './connection/recovery-scheduler.ts'
+import { createDeviceSynchronization } from './connection/synchronize.ts'
+import { chooseProjectFolders } from './project-folders.ts'
+import { DeviceRevokedError } from './registry/pair-device.ts'
+
+const closing = 'Quillmar is closing or updating'
+
+/** This computer as a device of the organization. Loaded once the window stands. */
+export function createDeviceServices(core: CoreServices, profile: DeviceProfile) {
+  const { platform, credentials, isLeaving } = core
+  const changed = () => core.tellPage('onDeviceBackgroundChanged', null)
+
+  const connection = createDeviceConnectionManager({
+    profile,
+    runtime: core.runtime,
+    client: core.client,
+    credentials,
+    name: platform.app.hostName,
+    protection: core.protection,
+    executable: platform.app.interpreter,
+    lost: () => void synchronization.open(),
+  })
+  const consent = createConsent({
+    find(deviceId) {
+      try {
+        return connection.localAccess(deviceId)
+      } catch {
+        // It belongs to a sign-in that has ended.
+        return null
+      }
+    },
+    questionsFor: (access) =>
+      createLocalQuestions({
+        questions: platform.questions,
+        dialogs: platform.dialogs,
+        homeFolder: platform.app.folder('home'),
+        access,
+      }),
+    isLeaving,
+    track: core.track,
+  })
+  const isAllowed = () => Boolean(credentials()?.organizationId) && core.mainWindow() !== null && !isLeaving()
+  const synchronization = createDeviceSynchronization({
+    connection,
+    isAllowed,
+    restoreConsent: consent.restore,
+    closeConsent: consent.close,
+    changed,
+  })
+  const recovery = createDeviceRecoveryScheduler({
+    needed: () =>
+      isAllowed() && !connection.busy && (synchronization.warning?.automaticRetry === true || connection.disconnected),
+    recover: () => synchronization.open(),
+  })
+  recovery.start()
+
+  function assertOpen(): void {
+    if (isLeaving()) throw new Error(closing)
+  }
+
+  const statusOf = async (deviceId: unknown): Promise<LocalDeviceStatus | null> =>
+    (await connection.localAccess(deviceId)?.status()) ?? null
+
+  function watcherOf(deviceId: unknown, failure: string) {
+    assertOpen()
+    if (typeof deviceId !== 'string' || deviceId !== consent.deviceId || !consent.watcher) throw new Error(failure)
+    return consent.watcher
+  }
+
+  async function backgroundStatus(): Promise<DevicesNativeStatus> {
+    const { warning } = synchronization
+    const control = warning ? null : await connection.helperControl().catch(() => null)
+    return {
+      supported: false,
+      enabled: false,
+      canChange: false,
+      deviceId: connection.owned()?.binding.deviceId ?? null,
+      pending: connection.busy,
+      ...(warning && { message: warning.message, connectionRetryable: warning.connectionRetryable }),
+      ...(control && { control }),
+    }
+  }
+
+  /** The questions of the old device wait until it is known which one is connected now. */
+  async function connect() {
+    const session = credentials()
+    const assertCurrent = () => {
+      const now = credentials()
+      const isSame =
+        session !== null &&
+        now?.token === session.token &&
+        now.userId === session.userId &&
+        now.organizationId === session.organizationId
+      if (!isSame || isLeaving()) throw new Error('Your sign-in or computer connection changed. Try again.')
+    }
+    assertOpen()
+    const previous = consent.deviceId
+    try {
+      await consent.close()
+      const device = await connectOrReconnectDevice(connection, assertCurrent)
+      consent.restore(device?.id ?? previous)
+      if (device) await consent.watcher?.initialize()
+      synchronization.setWarning(null)
+      return device
+    } catch (error) {
+      consent.restore(previous)
+      if (error instanceof DeviceRevokedError) return { error: 'revoked' }
+      throw error
+    } finally {
+      changed()
+    }
+  }
+
+  async function recheck(): Promise<boolean> {
+    if (isAllowed() && !connection.busy && (await connection.isRevoked())) {
+      // Nothing here leads back to a registration that was removed, so the computer is free to be connected again.
+      await connection.reset(consent.close())
+      changed()
+      return true
+    }
+    if (await recovery.check()) return true
+    if (!isAllowed() || connection.busy || !(await connection.helperDisconnected())) return false
+    await synchronization.open(true)
+    return true
+  }
+
+  const handlers: Neighbour['handlers'] = {
+    devicesAvailable: () => core.runtime !== null,
+    deviceBackgroundStatus: backgroundStatus,
+    connectDevice: connect,
+    recheckDevice: recheck,
+    localDeviceStatus(_, deviceId) {
+      if (typeof deviceId !== 'string') throw new Error('Choose a connected computer')
+      return statusOf(deviceId)
+    },
+    async enableLocalDevice(_, deviceId) {
+      await watcherOf(deviceId, 'Reconnect this computer before allowing local tasks').enable()
+      return statusOf(deviceId)
+    },
+    async disableLocalDevice(_, deviceId) {
+      await watcherOf(deviceId, 'Reconnect this computer before changing local tasks').disable()
+      return statusOf(deviceId)
+    },
+    async currentComputerControl() {
+      const deviceId = connection.owned()?.binding.deviceId
+      const computer = (await statusOf(deviceId))?.computer
+      return deviceId !== undefined && computer ? { deviceId, computer } : null
+    },
+    setDeviceComputerControl(_, deviceId, enabled) {
+      assertOpen()
+      if (typeof deviceId !== 'string' || typeof enabled !== 'boolean') throw new Error('Choose a connected computer')
+      const access = connection.localAccess(deviceId)
+      if (!access) throw new Error('Reconnect this computer before changing computer control')
+      return access.computer(enabled)
+    },
+    pickDeviceProjectFolders(_, deviceId) {
+      const access = connection.localAccess(deviceId)
+      if (!access || !core.mainWindow() || isLeaving()) {
+        throw new Error('Reconnect this computer before choosing folders')
+      }
+      return chooseProjectFolders(platform.dialogs, () => {
+        access.assertCurrent()
+        assertOpen()
+      })
+    },
+  }
+
+  return {
+    handlers,
+    open: synchronization.open,
+    close: synchronization.close,
+    closeConsent: consent.close,
+    deliveryPolicy: connection.deliveryPolicy,
+    /** Rejects when something might still run for the account that is leaving. */
+    async signOut(): Promise<void> {
+      await connection.reset(consent.close())
+      synchronization.setWarning(null)
+    },
+    async pause(): Promise<void> {
+      await consent.close()
+      await connection.pauseForUpdate()
+      await synchronization.idle()
+    },
+    async resume(): Promise<void> {
+      consent.restore(await connection.restore())
+      synchronization.setWarning(null)
+    },
+    end: recovery.stop,
+  }
+}
+
+export type DeviceServices = ReturnType<typeof createDeviceServices>
