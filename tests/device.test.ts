@@ -31,7 +31,7 @@ async function connectedId(application: Application): Promise<string> {
 async function grantCommands(application: Application, deviceId: string): Promise<void> {
   const path = `/api/v1/organizations/org_tern/devices/${deviceId}/grants`
   const body = JSON.stringify({ agent_id: agentId, capabilities: ['processes'] })
-  expect(await call(application, 'request', { path, method: 'POST', body })).toMatchObject({ status: 200 })
+  expect(await call(application, 'request', { path, method: 'POST', body })).toMatchObject({ status: 201 })
 }
 
 test('a fresh sign-in connects this computer and opens nothing; signed out, nothing of it runs', async () => {
