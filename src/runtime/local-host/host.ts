@@ -1,6 +1,11 @@
 import { join } from 'node:path'
 import type { LocalProfile } from '#machine/local-agents/profile.ts'
+import { createClaudeRuntime } from './claude/runtime.ts'
+import { createCodexRuntime } from './codex/runtime.ts'
+import { createCodexServer } from './codex/server.ts'
+import { createCodexTraces } from './codex/traces.ts'
 import { createConnectionStore } from './inference/connections.ts'
+import { createPersonPrograms } from './native/person-environment.ts'
 import { createOpenClawRuntime } from './openclaw/runtime.ts'
 import { createAgentStore } from './storage/agents.ts'
 import { createAssetStore } from './storage/assets.ts'
@@ -8,35 +13,47 @@ import type { Catalog } from './storage/catalog.ts'
 import { createConversationStore } from './storage/conversations.ts'
 import { createSettingsStore } from './storage/settings.ts'
 import { createTurnStore } from './storage/turns.ts'
-import type { AgentRuntime } from './turns/agent-runtime.ts'
 import { createTurnRunner } from './turns/runner.ts'
 
 export type Host = ReturnType<typeof createHost>
 
-const missingRuntime: AgentRuntime = { run: async () => ({ status: 'failed' }) }
-
 /** Everything that the host keeps and runs, without the way in. */
 export function createHost(catalog: Catalog, profile: LocalProfile) {
-  const agents = createAgentStore(catalog)
-  const conversations = createConversationStore(catalog)
-  const turns = createTurnStore(catalog)
   const settings = createSettingsStore(catalog)
-  const assets = createAssetStore(catalog, join(profile.directory, 'assets'))
-  const connections = createConnectionStore(catalog)
-  const runtimes = {
-    openclaw: createOpenClawRuntime({ agents, connections, turns, assets }),
-    codex: missingRuntime,
-    claude: missingRuntime,
+  const stores = {
+    catalog,
+    settings,
+    agents: createAgentStore(catalog),
+    conversations: createConversationStore(catalog),
+    turns: createTurnStore(catalog),
+    assets: createAssetStore(catalog, join(profile.directory, 'assets')),
+    connections: createConnectionStore(catalog),
   }
-  const runner = createTurnRunner({ catalog, turns, conversations, runtimes })
-  return { catalog, agents, conversations, turns, settings, assets, connections, runner }
+  const programs = createPersonPrograms()
+  const traces = createCodexTraces(catalog, settings)
+  const codex = createCodexServer(programs, traces)
+  const claude = createClaudeRuntime({ ...stores, programs })
+  const runtimes = {
+    openclaw: createOpenClawRuntime({ ...stores, codex }),
+    codex: createCodexRuntime({ ...stores, programs, traces, server: codex }),
+    claude,
+  }
+  const runner = createTurnRunner({ ...stores, runtimes })
+  return { ...stores, programs, traces, codex, claude, runner }
 }
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */
-export function endForsakenTurns({ catalog, turns }: Host): void {
+export function endForsakenTurns({ catalog, turns, runner }: Host): void {
+  const forsaken = turns.withStatus('running').filter((turn) => !runner.recover(turn))
   catalog.change(() => {
-    for (const turn of turns.withStatus('running')) turns.setState(turn, { status: 'interrupted' })
+    for (const turn of forsaken) turns.setState(turn, { status: 'interrupted' })
   })
+}
+
+/** Stops what works, and what was started for it. */
+export async function closeHost({ runner, codex }: Host): Promise<void> {
+  await runner.stopAll()
+  await codex.close()
 }
 
 /** Messages that were taken and never begun still get their answer. */

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { type LocalProfile, resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import { closeServer } from '#machine/own-server.ts'
 import { pause } from '#shared/clock.ts'
-import { createHost, endForsakenTurns, resumeQueuedTurns } from './host.ts'
+import { closeHost, createHost, endForsakenTurns, resumeQueuedTurns } from './host.ts'
 import { createMethods } from './methods/methods.ts'
 import { createRequestServer } from './request-server.ts'
 import type { Catalog } from './storage/catalog.ts'
@@ -26,7 +26,7 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
     isEnding = true
     // The socket goes first: the next host may make its own as soon as it has the profile.
     const closed = closeServer(server, stopLimitMs)
-    await Promise.race([Promise.all([host.runner.stopAll(), closed]), pause(stopLimitMs)])
+    await Promise.race([Promise.all([closeHost(host), closed]), pause(stopLimitMs)])
     catalog.close()
     process.exit(0)
   }
@@ -49,6 +49,7 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
     const isIdle = performance.now() - lastRequest > idleLimitMs && !host.runner.isWorking()
     if (isIdle && !host.settings.get('background')) void end()
   }, idleCheckMs)
+  await host.traces.clear()
   await host.assets.clearUnused().catch((error: unknown) => console.error(error))
 }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
@@ -20,7 +21,7 @@ export interface ModelAnswer {
   readonly everyMs?: number
   /** Breaks the line after so many pieces. */
   readonly cutAfter?: number
-  readonly call?: { readonly name: string; readonly arguments: unknown }
+  readonly call?: { readonly name: string } & ({ readonly arguments: unknown } | { readonly text: string })
   /** The answer ends at the model's own limit. */
   readonly isCut?: boolean
   /** Declines with this status in place of all that. */
@@ -53,24 +54,33 @@ async function stream(response: ServerResponse, answer: ModelAnswer): Promise<vo
   const { pieces = [], everyMs = 0, cutAfter, call, isCut = false } = answer
   const send = (type: string, members: object) =>
     response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...members })}\n\n`)
+  const id = randomUUID()
+  const message = { type: 'message', role: 'assistant', id: `message-${id}` }
   response.writeHead(200, { 'content-type': 'text/event-stream' })
-  send('response.created', { response: { status: 'in_progress' } })
+  send('response.created', { response: { id, status: 'in_progress' } })
+  if (pieces.length > 0) send('response.output_item.added', { item: { ...message, content: [] } })
   for (const [place, delta] of pieces.entries()) {
     if (place === cutAfter) return void response.destroy()
-    send('response.output_text.delta', { item_id: 'message', delta })
+    send('response.output_text.delta', { item_id: message.id, delta })
     if (everyMs > 0) await pause(everyMs)
     if (response.destroyed) return
   }
   if (pieces.length > 0) {
     const content = [{ type: 'output_text', text: pieces.join('') }]
-    send('response.output_item.done', { item: { type: 'message', role: 'assistant', content } })
+    send('response.output_item.done', { item: { ...message, content } })
   }
   if (call) {
-    const item = { type: 'function_call', call_id: 'call', name: call.name, arguments: JSON.stringify(call.arguments) }
-    send('response.output_item.done', { item })
+    const item =
+      'text' in call
+        ? { type: 'custom_tool_call', input: call.text }
+        : { type: 'function_call', arguments: JSON.stringify(call.arguments) }
+    send('response.output_item.done', { item: { ...item, call_id: `call-${id}`, name: call.name } })
   }
   if (isCut) send('response.incomplete', { response: { incomplete_details: { reason: 'max_output_tokens' } } })
-  else send('response.completed', { response: { status: 'completed' } })
+  else {
+    const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 }
+    send('response.completed', { response: { id, status: 'completed', usage } })
+  }
   response.end()
 }
 

@@ -8,7 +8,7 @@ import { Refusal, required } from '../refusal.ts'
 import type { Host } from '../host.ts'
 import { type MethodHandlers, taking } from './method.ts'
 import { checkProjectFolder } from './project-folders.ts'
-import { transcriptOf } from './transcript.ts'
+import { transcriptOf } from '../turns/transcript.ts'
 
 const longestName = 120
 const longestInstructions = 8_192

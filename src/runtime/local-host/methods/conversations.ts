@@ -9,9 +9,11 @@ import { findProjectSkills } from '../openclaw/project-skills.ts'
 import { Refusal, required } from '../refusal.ts'
 import { checkAttachments, checkText, unknownConversation } from './conversation-rules.ts'
 import { type MethodHandlers, taking } from './method.ts'
+import { findNativeCommands } from './native.ts'
 import { checkProjectFolder } from './project-folders.ts'
 import { readSubmit, submit } from './submit.ts'
-import { transcriptOf } from './transcript.ts'
+import { unnamedConversation } from '../turns/conversation-name.ts'
+import { transcriptOf } from '../turns/transcript.ts'
 
 /** In letters: what a new conversation takes over from an older one. */
 const handoffRoom = 200_000
@@ -74,12 +76,13 @@ export function createConversationMethods(host: Host): Pick<MethodHandlers, Conv
       const folder = codex && (await checkProjectFolder(codex.folder, settings.get('projects')))
       const agent = required(agents.find(agentId), 'This Local agent is no longer on this computer')
       const id = randomUUID()
+      const runtime = codex ? codexRuntime(codex) : agent.runtime
       const conversation = {
         id,
         agentId,
-        name: agent.name,
+        name: runtime.kind === 'codex' ? unnamedConversation : agent.name,
         folder: folder ?? agent.folder,
-        runtime: codex ? codexRuntime(codex) : agent.runtime,
+        runtime,
         instructions: agent.instructions,
         draft: checkText(codex?.draft ?? ''),
         imported: handoffFrom === undefined ? [] : transcriptOf(find(handoffFrom), turns, handoffRoom),
@@ -114,7 +117,8 @@ export function createConversationMethods(host: Host): Pick<MethodHandlers, Conv
     }),
 
     commands: taking(readCommands, async ({ threadId, mentions }): Promise<LocalCommand[]> => {
-      const { agentId, folder, runtime } = find(threadId)
+      const conversation = find(threadId)
+      const { agentId, folder, runtime } = conversation
       if (mentions) {
         const others = agents.list().filter(({ id }) => id !== agentId)
         return others.map((agent) => ({
@@ -124,7 +128,7 @@ export function createConversationMethods(host: Host): Pick<MethodHandlers, Conv
           source: 'agent',
         }))
       }
-      if (runtime.kind !== 'openclaw') return []
+      if (runtime.kind !== 'openclaw') return findNativeCommands(host, conversation)
       return (await findProjectSkills(folder)).map(({ name, description, source }) => ({ name, description, source }))
     }),
 

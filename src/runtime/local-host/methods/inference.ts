@@ -1,6 +1,6 @@
 import { isIdText } from '#shared/checks.ts'
 import type { LocalHostInput, NewInference } from '#shared/local-agents/methods.ts'
-import { filledText, flag, listOf, nullOr, oneOf, recordOf, text } from '#shared/readers.ts'
+import { filledText, flag, listOf, nullOr, oneOf, readWhen, recordOf, text } from '#shared/readers.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
 import type { Host } from '../host.ts'
 import { Refusal, required } from '../refusal.ts'
@@ -12,6 +12,10 @@ const readNewInference = recordOf<NewInference>(
 )
 const readKey = recordOf<LocalHostInput<'unlockInference'>>({ id: filledText, key: filledText }, {})
 const readId = recordOf<{ readonly id: string }>({ id: filledText }, {})
+const readModel = recordOf<{ readonly model: string }>(
+  { model: readWhen((value): value is string => isIdText(value)) },
+  {},
+)
 const readHosted = recordOf<LocalHostInput<'saveQuillmarInference'>>(
   { endpoint: filledText, key: filledText, model: filledText, scope: filledText },
   {},
@@ -40,6 +44,7 @@ type InferenceMethod =
   | 'unlockInference'
   | 'restoreInference'
   | 'removeInference'
+  | 'saveCodexInference'
   | 'saveQuillmarInference'
   | 'unlockQuillmarInference'
   | 'lockQuillmarInference'
@@ -70,6 +75,12 @@ export function createInferenceMethods({ connections }: Host): Pick<MethodHandle
     unlockInference: unlock,
     restoreInference: unlock,
     removeInference: taking(readId, ({ id }) => ({ deleted: connections.remove(id) })),
+
+    saveCodexInference: taking(readModel, ({ model }) => {
+      const wanted = { mode: 'codex', endpoint: '', model: model.trim(), vision: true } as const
+      const found = connections.findSame(wanted)
+      return { ...(found ?? connections.add(wanted)), created: !found }
+    }),
 
     saveQuillmarInference: taking(readHosted, ({ endpoint, key, model, scope }) => {
       const found = connections.findHosted(model, scope)

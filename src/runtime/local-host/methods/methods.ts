@@ -1,6 +1,8 @@
 import type { LocalHostInput } from '#shared/local-agents/methods.ts'
 import { localRuntimeKinds, type LocalRuntimeStatus } from '#shared/local-agents/records.ts'
 import { filledText, flag, number, oneOf, recordOf } from '#shared/readers.ts'
+import { readClaudeStatus } from '../claude/status.ts'
+import { readCodexStatus } from '../codex/status.ts'
 import type { Host } from '../host.ts'
 import { browserToolName } from '../openclaw/browser-tools.ts'
 import { Refusal } from '../refusal.ts'
@@ -8,17 +10,21 @@ import { createAgentMethods } from './agents.ts'
 import { createConversationMethods } from './conversations.ts'
 import { createInferenceMethods } from './inference.ts'
 import { type MethodHandlers, taking } from './method.ts'
+import { createNativeMethods } from './native.ts'
 import { missingMethods } from './not-yet.ts'
 
 const readSwitch = recordOf<LocalHostInput<'setBackground'>>({ enabled: flag }, {})
-const readStatus = recordOf<Pick<LocalHostInput<'status'>, 'runtime'>>({ runtime: oneOf(...localRuntimeKinds) }, {})
+const readStatus = recordOf<LocalHostInput<'status'>>(
+  { runtime: oneOf(...localRuntimeKinds) },
+  { codexAppServer: oneOf('running') },
+)
 const readPath = recordOf<LocalHostInput<'importAsset'>>({ path: filledText }, {})
 const readAssetId = recordOf<LocalHostInput<'assetPath'>>({ assetId: filledText }, {})
 const readExpectation = recordOf<{ readonly expectedPid?: number | undefined }>({}, { expectedPid: number })
 
 /** Every method of the host. `end` is called once the host was asked to stop. */
 export function createMethods(host: Host, build: string, end: () => void): MethodHandlers {
-  const { assets, catalog, settings } = host
+  const { assets, catalog, programs, settings } = host
   return {
     hello: () => ({ version: 1, build, pid: process.pid }),
     shutdown: (input) => {
@@ -32,10 +38,10 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
       catalog.change(() => settings.set('background', enabled))
       return enabled
     }),
-    status: taking(readStatus, ({ runtime }): LocalRuntimeStatus => ({
-      status: runtime === 'openclaw' ? 'ready' : 'missing',
-      models: [],
-    })),
+    status: taking(readStatus, async ({ runtime, codexAppServer }): Promise<LocalRuntimeStatus> => {
+      if (runtime === 'codex') return readCodexStatus(programs, codexAppServer)
+      return runtime === 'claude' ? readClaudeStatus(programs) : { status: 'ready', models: [] }
+    }),
     openClawTools: () => ({ servers: [], tools: [browserToolName] }),
     importAsset: taking(readPath, ({ path }) => assets.import(path)),
     assetPath: taking(readAssetId, ({ assetId }) => {
@@ -45,6 +51,7 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
     ...createAgentMethods(host),
     ...createConversationMethods(host),
     ...createInferenceMethods(host),
+    ...createNativeMethods(host),
     ...missingMethods,
   }
 }

@@ -6,17 +6,13 @@ const refuse = (sentence: string) => () => {
   throw new Refusal(sentence)
 }
 
-const noCodex = refuse('This version of the Local agents does not work with Codex or Claude Code')
+const noCodex = refuse('This version of the Local agents keeps no Codex conversations of cloud agents')
 const noRoutines = refuse('This version of the Local agents has no routines')
 const noServers = refuse('This version of the Local agents connects no MCP servers')
 const noComputer = refuse('Computer control is unavailable in this build.')
 
 type MissingMethod =
-  | 'discover'
-  | 'importNative'
-  | 'adoptNative'
   | 'hostedCodex'
-  | 'saveCodexInference'
   | 'mcpConfiguration'
   | 'saveMcpConfiguration'
   | 'startMcpOAuth'
@@ -34,11 +30,7 @@ type MissingMethod =
 
 /** What the Local agents cannot do here: questions are answered truthfully, wishes are refused. */
 export const missingMethods: Pick<MethodHandlers, MissingMethod> = {
-  discover: () => [],
-  importNative: noCodex,
-  adoptNative: noCodex,
   hostedCodex: noCodex,
-  saveCodexInference: noCodex,
   mcpConfiguration: () => null,
   saveMcpConfiguration: (input) => (isObject(input) && input.path === null ? null : noServers()),
   startMcpOAuth: noServers,

@@ -7,6 +7,7 @@ import { filledText, listOf, number, readWhen, recordOf, text } from '#shared/re
 import type { Host } from '../host.ts'
 import { pictureRefusal } from '../openclaw/runtime.ts'
 import { Refusal, required } from '../refusal.ts'
+import { conversationName, unnamedConversation } from '../turns/conversation-name.ts'
 import { checkAttachments, checkText, unknownConversation } from './conversation-rules.ts'
 
 export const readSubmit = recordOf<SubmitInput>(
@@ -68,6 +69,9 @@ export function submit(host: Host, input: SubmitInput): SubmittedTurn {
   const { threadId: target } = catalog.change(() => {
     conversations.saveDraft(threadId, '', [])
     const receiver = recipient ? inboxOf(recipient) : threadId
+    if (!recipient && sender.name === unnamedConversation && !isBlank(message)) {
+      conversations.rename(threadId, conversationName(message))
+    }
     return turns.add({ id: operationId, threadId: receiver, text: input.text, attachments: files })
   })
   // The page stands beside the sender's conversation, and only there.

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import { extname } from 'node:path'
 import { splitLocalAgentMentions } from '#shared/local-agents/mentions.ts'
 import type { LocalAsset, LocalImportedMessage } from '#shared/local-agents/records.ts'
 import type { AnsweredTurn, StoredTurn } from '../storage/turns.ts'
+import { pictureType } from '../turns/pictures.ts'
 
 type Part =
   | { readonly type: 'input_text'; readonly text: string }
@@ -20,16 +20,6 @@ export interface InputRoom {
   /** In bytes; none for a model that cannot see. */
   readonly pictures: number
 }
-
-const pictureTypes: Readonly<Record<string, string>> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-}
-
-const pictureType = ({ name }: LocalAsset) => pictureTypes[extname(name).toLowerCase()]
 
 export const pictureBytes = (assets: readonly LocalAsset[]): number =>
   assets.reduce((sum, asset) => sum + (pictureType(asset) ? asset.bytes : 0), 0)

@@ -1,5 +1,6 @@
 import { pause } from '#shared/clock.ts'
 import type { InferenceConnection, LocalAsset } from '#shared/local-agents/records.ts'
+import type { CodexServer } from '../codex/server.ts'
 import type { ConnectionStore, OpenConnection } from '../inference/connections.ts'
 import { isLineFault } from '../post-json.ts'
 import type { AgentStore } from '../storage/agents.ts'
@@ -10,6 +11,7 @@ import type { AgentRuntime, TurnEnd, TurnReport, TurnToRun } from '../turns/agen
 import { type Answer, askPatiently, createReply } from './answer.ts'
 import { browserToolName, browserTools, useBrowser } from './browser-tools.ts'
 import { failureCode, problemOf } from './failures.ts'
+import { askCodex } from './codex-model.ts'
 import { buildModelInput, type InputMessage, pictureBytes } from './model-input.ts'
 import { ModelRefusal } from './model-stream.ts'
 import { calledSkills, findProjectSkills } from './project-skills.ts'
@@ -17,6 +19,8 @@ import { calledSkills, findProjectSkills } from './project-skills.ts'
 const mostSteps = 30
 /** In letters. Models with less room are asked again with less of the conversation. */
 const earlierTextSizes = [400_000, 80_000, 16_000, 0]
+/** Codex itself shortens what its model has no room for. */
+const codexEarlierText = 400_000
 /** The application passes on 4 MB to the hosted models, texts included. */
 const hostedPictures = 2_000_000
 const otherPictures = 15_000_000
@@ -58,8 +62,24 @@ export function createOpenClawRuntime(collaborators: {
   readonly connections: ConnectionStore
   readonly turns: TurnStore
   readonly assets: AssetStore
+  readonly codex: CodexServer
 }): AgentRuntime {
-  const { agents, connections, turns, assets } = collaborators
+  const { agents, connections, turns, assets, codex } = collaborators
+
+  async function workThroughCodex(
+    { turn, conversation, desktopBrowser }: TurnToRun,
+    connection: InferenceConnection,
+    report: TurnReport,
+    signal: AbortSignal,
+  ): Promise<TurnEnd> {
+    const name = agents.find(conversation.agentId)?.name ?? conversation.name
+    const instructions = await instructionsFor(name, conversation, turn.text)
+    const earlier = turns.answeredBefore(turn.threadId, turn.position)
+    const room = { earlierText: codexEarlierText, pictures: pictureRoom(connection) }
+    const { input } = await buildModelInput(turn, earlier, conversation.imported, room, assets.pathOf)
+    const { model } = connection
+    return askCodex(codex, { model, instructions, input, desktopBrowser, threadId: turn.threadId, report, signal })
+  }
 
   async function work(
     { turn, conversation, desktopBrowser }: TurnToRun,
@@ -122,6 +142,7 @@ export function createOpenClawRuntime(collaborators: {
     async run(turnToRun, report, signal) {
       const connection = connections.find(turnToRun.conversation.runtime.inferenceConnectionId ?? '')
       if (!connection) return { status: 'failed' }
+      if (connection.mode === 'codex') return workThroughCodex(turnToRun, connection, report, signal)
       const { id, mode } = connection
       const isLocked = () => connections.open(id) === null
       const open = () => {

@@ -1,9 +1,9 @@
 import type { DatabaseSync, SQLTagStore } from 'node:sqlite'
 import { openPrivateDatabase } from '#machine/private-database.ts'
 
-const version = 1
-
-const schema = `
+/** What each version of the file has added, the first one first. */
+const versions = [
+  `
   CREATE TABLE agents (
     id TEXT PRIMARY KEY,
     name TEXT NOT NULL,
@@ -66,12 +66,19 @@ const schema = `
   ) STRICT;
 
   CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
-`
+  `,
+  // The names under which the runtime itself keeps a conversation and its turns.
+  `
+  ALTER TABLE conversations ADD COLUMN native TEXT;
+  ALTER TABLE turns ADD COLUMN native TEXT;
+  `,
+]
 
 function initialize(database: DatabaseSync): void {
   const found = database.prepare('PRAGMA user_version').get()!.user_version as number
-  if (found > version) throw new Error('A newer version has written these Local agents')
-  if (found === 0) database.exec(`${schema} PRAGMA user_version = ${version}`)
+  if (found > versions.length) throw new Error('A newer version has written these Local agents')
+  for (const addition of versions.slice(found)) database.exec(addition)
+  database.exec(`PRAGMA user_version = ${versions.length}`)
 }
 
 /** The one file in which the host keeps everything that a killed process must leave behind. */

@@ -29,6 +29,7 @@ interface RecordRow {
   readonly runtime: string
   readonly draft: string
   readonly attachments: string
+  readonly native: string | null
 }
 
 interface ConversationRow extends RecordRow {
@@ -44,6 +45,7 @@ const toRecord = (row: RecordRow) => ({
   runtime: JSON.parse(row.runtime) as LocalRuntime,
   draft: row.draft,
   draftAttachments: JSON.parse(row.attachments) as LocalAsset[],
+  ...(row.native !== null && { nativeId: row.native }),
 })
 
 const toConversation = (row: ConversationRow): StoredConversation => ({
@@ -61,13 +63,15 @@ export function createConversationStore({ sql }: Catalog) {
     ofAgent: (agentId: string): LocalConversationRecord[] =>
       (
         sql.all`
-          SELECT id, agent, name, runtime, draft, attachments FROM conversations
+          SELECT id, agent, name, runtime, draft, attachments, native FROM conversations
           WHERE agent = ${agentId} ORDER BY number DESC` as unknown as RecordRow[]
       ).map(toRecord),
 
     record: (id: string): LocalConversationRecord =>
       toRecord(
-        sql.get`SELECT id, agent, name, runtime, draft, attachments FROM conversations WHERE id = ${id}` as unknown as RecordRow,
+        sql.get`
+          SELECT id, agent, name, runtime, draft, attachments, native FROM conversations
+          WHERE id = ${id}` as unknown as RecordRow,
       ),
 
     find(id: string): StoredConversation | null {
@@ -86,12 +90,30 @@ export function createConversationStore({ sql }: Catalog) {
       return (row?.id as string | undefined) ?? null
     },
 
-    add({ id, agentId, name, folder, runtime, instructions, draft, imported, isInbox = false }: NewConversation): void {
-      const [runtimeJson, importedJson] = [JSON.stringify(runtime), JSON.stringify(imported)]
+    add(conversation: NewConversation): void {
+      const { id, agentId, name, folder, instructions, draft, nativeId = null, isInbox = false } = conversation
+      const [runtime, imported] = [JSON.stringify(conversation.runtime), JSON.stringify(conversation.imported)]
       sql.run`
-        INSERT INTO conversations (id, agent, name, folder, runtime, instructions, draft, imported, inbox)
-        VALUES (${id}, ${agentId}, ${name}, ${folder}, ${runtimeJson}, ${instructions}, ${draft}, ${importedJson},
-          ${Number(isInbox)})`
+        INSERT INTO conversations (id, agent, name, folder, runtime, instructions, draft, imported, inbox, native)
+        VALUES (${id}, ${agentId}, ${name}, ${folder}, ${runtime}, ${instructions}, ${draft}, ${imported},
+          ${Number(isInbox)}, ${nativeId})`
+    },
+
+    /** Every conversation that a runtime keeps as well, by the runtime's own name for it. */
+    withNativeId: (): Map<string, { readonly id: string; readonly agentId: string }> =>
+      new Map(
+        sql.all`SELECT native, id, agent FROM conversations WHERE native IS NOT NULL`.map((row) => [
+          row.native as string,
+          { id: row.id as string, agentId: row.agent as string },
+        ]),
+      ),
+
+    rename(id: string, name: string): void {
+      sql.run`UPDATE conversations SET name = ${name} WHERE id = ${id}`
+    },
+
+    saveNativeId(id: string, nativeId: string): void {
+      sql.run`UPDATE conversations SET native = ${nativeId} WHERE id = ${id}`
     },
 
     saveDraft(id: string, draft: string, attachments: readonly LocalAsset[]): void {

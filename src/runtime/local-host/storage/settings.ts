@@ -5,9 +5,11 @@ interface HostSettings {
   readonly background: boolean
   /** The folders that new agents may work in; none means all. */
   readonly projects: readonly string[]
+  /** Empty folders that Codex may have left behind, and that nobody had made before. */
+  readonly codexTraces: readonly string[]
 }
 
-const initial: HostSettings = { background: false, projects: [] }
+const initial: HostSettings = { background: false, projects: [], codexTraces: [] }
 
 export type SettingsStore = ReturnType<typeof createSettingsStore>
 

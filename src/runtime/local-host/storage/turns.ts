@@ -16,6 +16,7 @@ interface TurnRow {
   readonly text: string
   readonly attachments: string
   readonly status: LocalTurnStatus
+  readonly native: string | null
 }
 
 interface EventRow {
@@ -54,6 +55,7 @@ const toTurn = (row: TurnRow): StoredTurn => ({
   status: row.status,
   position: row.position,
   attachments: JSON.parse(row.attachments) as LocalAsset[],
+  ...(row.native !== null && { nativeTurnId: row.native }),
 })
 
 const toEvent = ({ cursor, turn, content }: EventRow): LocalEvent => ({
@@ -128,6 +130,10 @@ export function createTurnStore({ sql }: Catalog) {
       sql.run`UPDATE turns SET status = ${state.status} WHERE id = ${turn.id}`
       if (state.status !== 'queued' && state.status !== 'running') joinReply(turn.id)
       addEvent(turn, { kind: 'status', ...state })
+    },
+
+    saveNativeId({ id }: Pick<LocalOperation, 'id'>, nativeId: string): void {
+      sql.run`UPDATE turns SET native = ${nativeId} WHERE id = ${id}`
     },
 
     withStatus: (status: LocalTurnStatus): StoredTurn[] =>

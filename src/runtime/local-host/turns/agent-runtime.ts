@@ -10,11 +10,19 @@ export interface TurnToRun {
   readonly desktopBrowser: DesktopBrowserEndpoint | null
 }
 
+export interface ReportedTool {
+  readonly id: string
+  readonly name: string
+  readonly status: LocalToolStatus
+  /** The turn in the runtime's own history, where it keeps one. */
+  readonly nativeTurnId?: string | undefined
+}
+
 /** What a runtime tells while it works on a turn. */
 export interface TurnReport {
   /** A piece of the reply. With `replace` it takes the place of all earlier ones. */
   text(piece: string, options?: { readonly replace?: boolean }): void
-  tool(call: { readonly id: string; readonly name: string; readonly status: LocalToolStatus }): void
+  tool(call: ReportedTool): void
   /** Null when it goes on. */
   waitsFor(reason: 'rate-limit' | null): void
 }
@@ -33,6 +41,10 @@ export interface AgentRuntime {
    * A rejection counts as a failure without a name.
    */
   run(work: TurnToRun, report: TurnReport, signal: AbortSignal): Promise<TurnEnd>
+  /** Whether turns of the conversation go on without this process. Absent: none does. */
+  outlives?(conversation: StoredConversation): boolean
+  /** Finds out how a turn ends that an earlier process has begun. */
+  recover?(work: TurnToRun, report: TurnReport, signal: AbortSignal): Promise<TurnEnd>
 }
 
 export type AgentRuntimes = Readonly<Record<LocalRuntimeKind, AgentRuntime>>

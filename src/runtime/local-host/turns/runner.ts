@@ -17,6 +17,8 @@ interface RunningTurn {
 export interface TurnRunner {
   /** Begins what waits in the conversation, one turn after another. */
   advance(threadId: string): void
+  /** Takes up a turn that an earlier process has begun. False when it has ended with that process. */
+  recover(turn: StoredTurn): boolean
   /** Lets a turn use the page beside the conversation. Forgotten with the process. */
   lendBrowser(operationId: string, browser: DesktopBrowserEndpoint): void
   /** Settles when the turn has ended; one that has not begun never does. */
@@ -39,6 +41,7 @@ export function createTurnRunner(collaborators: {
 
   async function work(turn: StoredTurn, stopping: AbortController): Promise<TurnEnd> {
     const conversation = conversations.find(turn.threadId)!
+    const runtime = runtimes[conversation.runtime.kind]
     const desktopBrowser = browsers.get(turn.id) ?? null
     const report = createTurnReport(turn.id, (event) => {
       try {
@@ -49,11 +52,9 @@ export function createTurnRunner(collaborators: {
       }
     })
     try {
-      return await runtimes[conversation.runtime.kind].run(
-        { turn, conversation, desktopBrowser },
-        report,
-        stopping.signal,
-      )
+      const turnToRun = { turn, conversation, desktopBrowser }
+      if (turn.status === 'running') return await runtime.recover!(turnToRun, report, stopping.signal)
+      return await runtime.run(turnToRun, report, stopping.signal)
     } catch (error) {
       if (stopping.signal.aborted) return { status: 'interrupted' }
       console.error(error)
@@ -88,12 +89,15 @@ export function createTurnRunner(collaborators: {
     advance(turn.threadId)
   }
 
+  function begin(turn: StoredTurn): void {
+    const stopping = new AbortController()
+    running.set(turn.threadId, { id: turn.id, stopping, ended: run(turn, stopping) })
+  }
+
   function advance(threadId: string): void {
     if (isClosed || running.has(threadId)) return
     const turn = turns.nextQueued(threadId)
-    if (!turn) return
-    const stopping = new AbortController()
-    running.set(threadId, { id: turn.id, stopping, ended: run(turn, stopping) })
+    if (turn) begin(turn)
   }
 
   async function stopRunning(chosen: (turn: RunningTurn, threadId: string) => boolean): Promise<void> {
@@ -104,6 +108,12 @@ export function createTurnRunner(collaborators: {
 
   return {
     advance,
+    recover(turn) {
+      const conversation = conversations.find(turn.threadId)!
+      const isAlive = runtimes[conversation.runtime.kind].outlives?.(conversation) ?? false
+      if (isAlive) begin(turn)
+      return isAlive
+    },
     lendBrowser: (operationId, browser) => void browsers.set(operationId, browser),
     async stop(operationId) {
       const turn = turns.find(operationId)

@@ -39,10 +39,10 @@ export function createTurnReport(
       pending += piece
       cancel ??= clock.after(joinMs, flush)
     },
-    tool({ id, name, status }) {
+    tool({ id, name, status, nativeTurnId = turnId }) {
       flush()
       const phase = status === 'running' ? 'started' : 'completed'
-      write({ kind: 'tool', name, phase, nativeTool: { turnId, itemId: id, status } })
+      write({ kind: 'tool', name, phase, nativeTool: { turnId: nativeTurnId, itemId: id, status } })
     },
     waitsFor(reason) {
       flush()

@@ -2,11 +2,12 @@ import type { LocalImportedMessage } from '#shared/local-agents/records.ts'
 import type { StoredConversation } from '../storage/conversations.ts'
 import type { TurnStore } from '../storage/turns.ts'
 
-/** What was said in a conversation, the oldest first. With less room, only its end. */
+/** What was said in a conversation before one of its turns, the oldest first. With less room, only its end. */
 export function transcriptOf(
   { id, imported }: StoredConversation,
   turns: TurnStore,
   room = Infinity,
+  before?: number,
 ): LocalImportedMessage[] {
   const newestFirst: LocalImportedMessage[] = []
   let length = 0
@@ -16,7 +17,7 @@ export function transcriptOf(
     if (message.text) newestFirst.push(message)
     return true
   }
-  for (const { text, reply } of turns.answeredBefore(id)) {
+  for (const { text, reply } of turns.answeredBefore(id, before)) {
     if (!take({ role: 'assistant', text: reply }) || !take({ role: 'user', text })) return newestFirst.toReversed()
   }
   for (const message of imported.toReversed()) if (!take(message)) break

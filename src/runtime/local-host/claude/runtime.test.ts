@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto'
+import { access, copyFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { localReplyText } from '#shared/local-agents/reply-text.ts'
+import { createHostProfile, restingHistory } from '../../testing/host-process.ts'
+
+const standIn = fileURLToPath(new URL('../../testing/claude-stand-in.mjs', import.meta.url))
+
+test('Claude Code is found where the terminal finds it, answers, stops and keeps the conversation', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'quillmar-claude-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true }))
+  const project = join(home, 'project')
+  await mkdir(project)
+  await writeFile(join(home, '.bash_profile'), `echo Welcome; export PATH="${home}:${dirname(process.execPath)}:/bin"`)
+  const { client, start } = await createHostProfile({ HOME: home, SHELL: '/bin/bash', QUILLMAR_SECRET: 'hidden' })
+  await start()
+  const status = async () => (await client.request('status', { runtime: 'claude' })).status
+  expect(await status()).toBe('missing')
+  await copyFile(standIn, join(home, 'claude'))
+  await chmod(join(home, 'claude'), 0o700)
+  expect(await status()).toBe('sign-in-required')
+
+  const runtime = { kind: 'claude' } as const
+  const { id: agentId } = await client.request('saveAgent', { name: 'Ada', folder: project, runtime })
+  const { id: threadId } = await client.request('createThread', { agentId })
+  const submit = (text: string) =>
+    client.request('submit', { threadId, operationId: randomUUID(), text, attachments: [] })
+  const say = async (text: string) => {
+    const { id } = await submit(text)
+    return (await restingHistory(client, threadId)).events.filter(({ operationId }) => operationId === id)
+  }
+  expect((await say('Hello')).at(-1)).toMatchObject({ status: 'failed', failure: 'claude-sign-in' })
+  await writeFile(join(home, 'signed-in'), '')
+  expect(await status()).toBe('ready')
+
+  const events = await say('Again')
+  expect(localReplyText(events)).toMatch(/^Let me see\.\n\nYou said: .*Hello.*Again$/s)
+  expect(events.flatMap((event) => (event.kind === 'tool' ? [[event.name, event.nativeTool?.status]] : []))).toEqual([
+    ['Bash', 'running'],
+    ['Bash', 'failed'],
+  ])
+  expect((await client.request('commands', { threadId })).map(({ name }) => name)).toEqual(['compact', 'review'])
+
+  const { id: operationId } = await submit('Wait for ever')
+  await vi.waitFor(() => access(join(home, 'waiting')), 10_000)
+  await client.request('stop', { operationId })
+  expect((await restingHistory(client, threadId)).operations.at(-1)).toMatchObject({ status: 'interrupted' })
+  expect(localReplyText(await say('Short'))).toContain('You said: Short')
+  const asked = (await readFile(join(home, 'asked.jsonl'), 'utf8')).trim().split('\n')
+  expect(asked.at(-1)).toContain('"--resume"')
+  expect(asked.at(-1)).not.toContain('QUILLMAR')
+
+  expect(await client.request('discover', { agentId })).toEqual([])
+  const { id: other } = await client.request('saveAgent', { name: 'Bo', folder: project, runtime })
+  const nativeId = (await client.request('threads', { agentId }))[0]!.nativeId!
+  await client.request('deleteAgent', { agentId })
+  expect(await client.request('discover', { agentId: other })).toMatchObject([{ id: nativeId, folder: project }])
+  const copy = await client.request('importNative', { agentId: other, nativeId })
+  const { imported } = await client.request('history', { threadId: copy.id })
+  expect(imported?.at(-1)).toEqual({ role: 'assistant', text: 'You said: Short' })
+  expect(await client.request('adoptNative', { agentId: other, nativeId })).toMatchObject({ nativeId })
+})

@@ -1,0 +1,121 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { dirname } from 'node:path'
+import { createInterface } from 'node:readline'
+import { splitLocalAgentMentions } from '#shared/local-agents/mentions.ts'
+import { filledText, listOf, object, parseJson } from '#shared/readers.ts'
+import { endProcess, killGroup } from '../native/end-process.ts'
+import type { PersonPrograms } from '../native/person-environment.ts'
+import { reportEvent } from '../native/turn-events.ts'
+import { isFolder, keepForNextTurn, nameInstructions } from '../native/turn-preparation.ts'
+import type { AgentStore } from '../storage/agents.ts'
+import type { AssetStore } from '../storage/assets.ts'
+import type { Catalog } from '../storage/catalog.ts'
+import type { ConversationStore } from '../storage/conversations.ts'
+import type { TurnStore } from '../storage/turns.ts'
+import type { AgentRuntime, TurnToRun } from '../turns/agent-runtime.ts'
+import { transcriptOf } from '../turns/transcript.ts'
+import { isSignedIn } from './status.ts'
+import { createTurnEvents } from './turn-events.ts'
+
+/** In letters: what Claude Code learns of a conversation that began without it. */
+const earlierRoom = 200_000
+
+export interface ClaudeRuntime extends AgentRuntime {
+  /** What can be called in a folder, as Claude Code said when it worked there last. */
+  commandsIn(folder: string): readonly string[]
+}
+
+/** An agent whose turns the person's own Claude Code works on, with one process for each. */
+export function createClaudeRuntime(collaborators: {
+  readonly catalog: Catalog
+  readonly agents: AgentStore
+  readonly conversations: ConversationStore
+  readonly turns: TurnStore
+  readonly assets: AssetStore
+  readonly programs: PersonPrograms
+}): ClaudeRuntime {
+  const { catalog, agents, conversations, turns, assets, programs } = collaborators
+  const commands = new Map<string, readonly string[]>()
+
+  function messageFor({ turn, conversation }: TurnToRun): string {
+    const earlier = conversation.nativeId ? [] : transcriptOf(conversation, turns, earlierRoom, turn.position)
+    const said = earlier.map(({ role, text }) => `${role === 'assistant' ? 'You' : 'The person'}: ${text}`)
+    const content = [
+      ...(said.length > 0 ? ['What was said before:', ...said, 'What the person says now:'] : []),
+      splitLocalAgentMentions(turn.text).message,
+      ...turn.attachments.map((asset) => `Attached file: ${assets.pathOf(asset)}`),
+    ]
+    return JSON.stringify({
+      type: 'user',
+      message: { role: 'user', content: [{ type: 'text', text: content.filter(Boolean).join('\n\n') }] },
+    })
+  }
+
+  function argumentsFor({ turn, conversation }: TurnToRun, sessionId: string): string[] {
+    const { nativeId, runtime } = conversation
+    return [
+      ...['-p', '--input-format', 'stream-json', '--output-format', 'stream-json'],
+      ...['--verbose', '--include-partial-messages'],
+      // Nobody is asked while it works, so what needs a question is declined.
+      ...['--permission-mode', 'acceptEdits'],
+      ...(nativeId ? ['--resume', nativeId] : ['--session-id', sessionId]),
+      ...(runtime.model ? ['--model', runtime.model] : []),
+      ...['--append-system-prompt', nameInstructions(agents, conversation)],
+      ...turn.attachments.flatMap((asset) => ['--add-dir', dirname(assets.pathOf(asset))]),
+    ]
+  }
+
+  return {
+    commandsIn: (folder) => commands.get(folder) ?? [],
+
+    async run(turnToRun, report, signal) {
+      const { conversation } = turnToRun
+      const program = await programs.find('claude')
+      if (!program) return { status: 'failed' }
+      if (!(await isFolder(conversation.folder))) return { status: 'failed', failure: 'native-session-unavailable' }
+      signal.throwIfAborted()
+
+      const sessionId = conversation.nativeId ?? randomUUID()
+      const eventsOf = createTurnEvents()
+      let isKept = conversation.nativeId !== undefined
+      let hasOpened = false
+      let isCompleted: boolean | null = null
+      const child = spawn(program.path, argumentsFor(turnToRun, sessionId), {
+        ...{ cwd: conversation.folder, env: program.environment, stdio: ['pipe', 'pipe', 'ignore'], detached: true },
+      })
+      const ended = new Promise<void>((resolve) => child.once('close', resolve).once('error', () => resolve()))
+      createInterface({ input: child.stdout }).on('line', (json) => {
+        const line = object(parseJson(json)) ?? {}
+        if (line.subtype === 'init') {
+          hasOpened = true
+          commands.set(conversation.folder, listOf(filledText)(line.slash_commands) ?? [])
+        } else if (!isKept && line.type === 'stream_event') {
+          // The model answers, so the conversation can be found again.
+          isKept = true
+          keepForNextTurn(catalog, () => conversations.saveNativeId(conversation.id, sessionId))
+        }
+        for (const event of eventsOf(line)) reportEvent(report, event)
+        if (line.type === 'result') isCompleted = line.is_error !== true && line.subtype === 'success'
+      })
+      child.stdin.on('error', () => {})
+      child.stdin.end(`${messageFor(turnToRun)}\n`)
+
+      const stop = Promise.withResolvers<void>()
+      const onAbort = () => stop.resolve()
+      signal.addEventListener('abort', onAbort)
+      await Promise.race([ended, stop.promise])
+      signal.removeEventListener('abort', onAbort)
+      if (signal.aborted) {
+        child.kill('SIGINT')
+        if (!(await endProcess(child, ended))) return { status: 'failed', failure: 'native-cleanup-unconfirmed' }
+      }
+      // What it has started and left behind.
+      killGroup(child, 'SIGKILL')
+      if (isCompleted) return { status: 'completed' }
+      if (signal.aborted) return { status: 'interrupted' }
+      if ((await isSignedIn(program)) === false) return { status: 'failed', failure: 'claude-sign-in' }
+      return { status: 'failed', ...(!hasOpened && { failure: 'native-session-unavailable' }) }
+    },
+  }
+}
