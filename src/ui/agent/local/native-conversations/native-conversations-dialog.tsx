@@ -1,0 +1,143 @@
+import { useRef, useState } from 'react'
+import { errorText } from '#shared/api-error.ts'
+import type { NativeConversation } from '#shared/local-agents/records.ts'
+import { homeShortPath } from '#ui/base/common/home-path.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
+import { Button } from '#ui/base/kit/button.tsx'
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  DialogTrigger,
+} from '#ui/base/kit/dialog.tsx'
+import { Field } from '#ui/base/kit/field.tsx'
+import { Select } from '#ui/base/kit/select.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+
+export type NativeConversationUse = 'importNative' | 'adoptNative'
+
+export interface NativeConversationsDialogProps {
+  discover: () => Promise<readonly NativeConversation[]>
+  /** Copies a conversation or goes on with it, and shows what came of it. */
+  open: (use: NativeConversationUse, nativeId: string) => Promise<unknown>
+}
+
+/** Finds what the person began in the runtime's own program. */
+export function NativeConversationsDialog({ discover, open }: NativeConversationsDialogProps) {
+  const [isOpen, setIsOpen] = useState(false)
+  const [found, setFound] = useState<readonly NativeConversation[] | null>(null)
+  const [readError, setReadError] = useState<string | null>(null)
+  const [chosen, setChosen] = useState<string | null>(null)
+  const [use, setUse] = useState<NativeConversationUse | null>(null)
+  const opening = useRef(0)
+  const action = useAction()
+  const error = action.error ?? readError
+
+  async function read() {
+    const own = ++opening.current
+    setFound(null)
+    setChosen(null)
+    setReadError(null)
+    action.clearError()
+    try {
+      const conversations = await discover()
+      if (own === opening.current) setFound(conversations)
+    } catch (thrown) {
+      if (own !== opening.current) return
+      setReadError(errorText(thrown, 'Could not find native conversations.'))
+      setFound([])
+    }
+  }
+
+  function show(next: boolean) {
+    if (action.pending) return
+    setIsOpen(next)
+    if (next) void read()
+  }
+
+  async function openAs(next: NativeConversationUse) {
+    if (chosen === null) return
+    setUse(next)
+    setReadError(null)
+    if (await action.run(() => open(next, chosen), 'Could not open the conversation.')) setIsOpen(false)
+  }
+
+  const isBusy = (one: NativeConversationUse) => action.pending && use === one
+  return (
+    <Dialog open={isOpen} onOpenChange={show}>
+      <DialogTrigger
+        render={
+          <Button variant="ghost" size="compact" className="self-start">
+            Native conversations
+          </Button>
+        }
+      />
+      <DialogContent size="sm" showClose={!action.pending} data-local-agent-surface data-sensitive>
+        <DialogHeader>
+          <DialogTitle>Open a native conversation</DialogTitle>
+          <DialogDescription>
+            Close the conversation in its native app first. Open it here to continue the same conversation, or copy its
+            history into a new one.
+          </DialogDescription>
+        </DialogHeader>
+        <DialogBody>
+          {found === null && (
+            <Text as="p" role="status" tone="muted">
+              Finding conversations…
+            </Text>
+          )}
+          {found?.length === 0 && !error && (
+            <Text as="p" tone="muted">
+              No conversations available.
+            </Text>
+          )}
+          {found !== null && found.length > 0 && (
+            <Field label="Native conversation">
+              <Select
+                block
+                placeholder="Choose a conversation"
+                options={found.map(({ id, name, folder }) => ({
+                  value: id,
+                  label: name,
+                  description: homeShortPath(folder),
+                }))}
+                value={chosen}
+                disabled={action.pending}
+                onValueChange={setChosen}
+              />
+            </Field>
+          )}
+          {error && (
+            <Text as="p" role="alert" tone="danger" breakWords>
+              {error}
+            </Text>
+          )}
+        </DialogBody>
+        {found !== null && found.length > 0 && (
+          <DialogFooter>
+            <Button
+              variant="ghost"
+              busy={isBusy('importNative')}
+              disabled={chosen === null || action.pending}
+              onClick={() => void openAs('importNative')}
+            >
+              Copy history
+            </Button>
+            <Button
+              variant="primary"
+              busy={isBusy('adoptNative')}
+              disabled={chosen === null || action.pending}
+              onClick={() => void openAs('adoptNative')}
+            >
+              Open conversation
+            </Button>
+          </DialogFooter>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
