@@ -43,11 +43,13 @@ const settle = () => new Promise((resolve) => setTimeout(resolve))
 
 test('keeps what is written while a message is on its way', async () => {
   const { store, drafts, submits, shown } = startStore()
-  await store.write({ draft: 'first' })
+  void store.write({ draft: 'first' })
   const sent = store.send()
-  await settle()
+  // The host has not even saved it by now.
   expect(shown()).toBe('')
   await store.write({ draft: 'second' })
+  await settle()
+  expect(drafts.at(-1)).toBe('first')
   submits[0]!.take()
   expect(await sent).toMatchObject({ text: 'first' })
   await settle()

@@ -46,7 +46,7 @@ export interface LocalComposerStore extends ReadableStore<LocalComposerState> {
 /** A message on its way. The same words and files keep their id until the host has them. */
 interface PendingSend {
   readonly id: string
-  readonly content: ComposerContent
+  content: ComposerContent
   operation: LocalOperation | null
   /** After a failure: the field with this message again, and what stood there without it. */
   returned?: { readonly whole: ComposerContent; readonly since: ComposerContent }
@@ -80,16 +80,19 @@ export function createLocalComposerStore(
   const set = (change: Partial<LocalComposerState>) => state.set({ ...state.getSnapshot(), ...change })
   const content = () => state.getSnapshot().content
 
+  /** The host's draft is the message itself until it has taken it. */
+  const toSave = () => current?.content ?? wanted
+
   async function saveAll(): Promise<void> {
-    while (wanted !== saved) {
-      const next = wanted
+    while (toSave() !== saved) {
+      const next = toSave()
       await tell(client, 'saveDraft', { threadId, draft: next.draft, attachments: idsOf(next) })
       saved = next
     }
   }
 
   async function flush(): Promise<void> {
-    while (wanted !== saved) {
+    while (toSave() !== saved) {
       saving ??= saveAll().finally(() => (saving = null))
       await saving
     }
@@ -103,7 +106,6 @@ export function createLocalComposerStore(
 
   async function write(change: Partial<ComposerContent>): Promise<void> {
     show({ ...content(), ...change })
-    // The host's draft is the message itself until it has taken it.
     if (!current) await flush()
   }
 
@@ -144,13 +146,13 @@ export function createLocalComposerStore(
       if (attaching || sending || isEmpty(message)) return null
       const key = keyOf(message)
       const sent = pending.get(key) ?? { id: crypto.randomUUID(), content: message, operation: null }
+      sent.content = message
       pending.set(key, sent)
-      set({ sending: true })
+      current = sent
+      // The field is free at once, so that nothing is lost that is written meanwhile.
+      set({ sending: true, content: nothing })
       try {
         await flush()
-        current = sent
-        // The field is free at once, so that nothing is lost that is written meanwhile.
-        set({ content: nothing })
         const { remainingDraft, ...turn } = await ask(
           client,
           'submit',
@@ -169,11 +171,9 @@ export function createLocalComposerStore(
           hostHolds(nothing)
           return sent.operation
         }
-        if (current) {
-          const since = content()
-          sent.returned = { whole: joined(message, since), since }
-          show(sent.returned.whole)
-        }
+        const since = content()
+        sent.returned = { whole: joined(message, since), since }
+        show(sent.returned.whole)
         throw error
       } finally {
         current = null
