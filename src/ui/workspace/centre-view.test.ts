@@ -17,11 +17,10 @@ test.each<[Partial<WorkspaceSnapshot>, string]>([
   [{ ...ready, storeOpen: true, creating: true }, 'store'],
   [{ ...ready, creating: true, localAgentsEnabled: true, localAgentId: 'l1' }, 'creation'],
   [{ ...ready, localAgentsEnabled: true, localAgentId: 'l1' }, 'local-agent'],
-  [{ ...ready, localAgentsEnabled: true, localAgentId: 'gone' }, 'conversation'],
   [{ ...ready, localAgentId: 'l1' }, 'conversation'],
   [allOpen, 'conversation'],
 ])('%o fills the centre with %s', (state, view) => {
-  expect(centreViewOf({ ...emptyWorkspace, ...state }, ['l1'])).toBe(view)
+  expect(centreViewOf({ ...emptyWorkspace, ...state })).toBe(view)
 })
 
 const nobodyYet = { selected_agent: null, agents: [], creation_enabled: true, runtime_versions: ['v2'] }

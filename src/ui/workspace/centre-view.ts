@@ -4,14 +4,14 @@ import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 export type CentreView = 'mission-control' | 'apps' | 'store' | 'creation' | 'local-agent' | 'conversation'
 
 /** What fills the centre of the window. Several screens may be marked open; the first of this order shows. */
-export function centreViewOf(snapshot: WorkspaceSnapshot, localAgentIds: readonly string[] = []): CentreView {
-  const { data, organizationId, localAgentsEnabled, localAgentId } = snapshot
+export function centreViewOf(snapshot: WorkspaceSnapshot): CentreView {
+  const { data, organizationId } = snapshot
   const isReady = data !== null && organizationId !== null
   if (snapshot.missionControlOpen && isReady) return 'mission-control'
   if (snapshot.appsOpen && data !== null) return 'apps'
   if (snapshot.storeOpen && isReady) return 'store'
   if (snapshot.creating && isReady) return 'creation'
-  if (localAgentsEnabled && localAgentId !== null && localAgentIds.includes(localAgentId)) return 'local-agent'
+  if (snapshot.localAgentsEnabled && snapshot.localAgentId !== null) return 'local-agent'
   return 'conversation'
 }
 

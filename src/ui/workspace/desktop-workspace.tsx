@@ -3,6 +3,8 @@ import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
@@ -24,7 +26,7 @@ import { sessionKey } from './scope.ts'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
 import { SidePanelProvider, useSidePanelView } from './side-panel/side-panel-context.ts'
-import { AgentHost, besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
+import { besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
 import { workspaceScreens } from './screens.ts'
 import { closeStore } from './store/close-store.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
@@ -36,6 +38,11 @@ export interface DesktopWorkspaceProps {
   /** Where Windows shows the buttons of the navigation. */
   titleBarSlot?: Element | null
 }
+
+const AgentHost = lateComponent(async () => (await import('./side-panel/agent-host.tsx')).AgentHost)
+
+/** The first view does without them, and comes sooner. */
+const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'))
 
 const platform = pageBridge.appInfo?.platform
 
@@ -64,6 +71,8 @@ export function DesktopWorkspace({ workspace, titleBarSlot }: DesktopWorkspacePr
 
 function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const data = useShell((snapshot) => snapshot.data)
+  const hasLocalAgents = useShell((snapshot) => snapshot.localAgentsEnabled)
+  const local = useLocalAgentsCode()
   const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
@@ -78,6 +87,7 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   })
   return (
     <Panes data-animating={isAnimating || undefined} data-navigation-collapsed={collapsed || undefined}>
+      {hasLocalAgents && local && <local.StartedLocalAgents />}
       {!hasControlsInHeader(platform) && (
         <div className="desktop-window-control absolute start-21 top-3 z-32! in-data-navigation-collapsed:start-24">
           <SidebarToggle platform={platform} collapsed={collapsed} onToggle={toggleSidebar} />
@@ -154,7 +164,7 @@ function Centre() {
           resetKey={view}
           {...(view === 'store' && { title: 'The Store couldn’t open', onClose: () => closeStore(workspace) })}
         >
-          <AgentHost>
+          <AgentHost fallback={null}>
             <Screen fallback={<LoadingScreen />} />
           </AgentHost>
         </ErrorBoundary>

@@ -14,5 +14,6 @@ export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ComponentT
   'mission-control': screen(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
   apps: screen(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
   creation: screen(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
+  'local-agent': screen(async () => (await import('./local-agent/local-agent-screen.tsx')).LocalAgentScreen),
   store: screen(async () => (await import('./store/store-screen.tsx')).StoreScreen),
 }

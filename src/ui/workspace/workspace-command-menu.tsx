@@ -4,7 +4,6 @@ import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { conversationContentOf } from './centre-view.ts'
-import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
 import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
@@ -13,10 +12,13 @@ import { useEarlyKeys } from './command-menu/early-keys.ts'
 import { newThreadForm } from './conversation/new-thread-button.tsx'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
+import { useCreate } from './creation/use-create.ts'
+import { useLocalAgents } from './local-agent/local-agents.ts'
 import { toggleStore } from './store/close-store.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
 import { openThreads } from './side-panel/open-threads.ts'
 import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
+import { shownLocalAgentId } from './scope.ts'
 import { workspaceScreens } from './screens.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 
@@ -32,14 +34,17 @@ export interface WorkspaceCommandMenuProps {
 export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceCommandMenuProps) {
   const { workspace } = useWorkspace()
   const roster = useRoster(useShell((snapshot) => snapshot.data))
-  const selectedAgent = useSelectedAgent()
+  const local = useLocalAgents()
+  const selectedLocalId = useShell(shownLocalAgentId)
+  const hostedAgent = useSelectedAgent()
+  const selectedAgent = selectedLocalId === null ? hostedAgent : null
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   const threads = useRecentThreads(props.open ? selectedAgent?.id : undefined)
   const openSettings = useOpenSettings('appearance')
   const agents = useMemo(() => roster.map(({ agent }) => agent), [roster])
   const menu = useCommandMenu(props.open)
   const earlyKeys = useEarlyKeys(props.open, menu !== null, props.onOpenChange)
-  const canCreate = useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))
+  const newOrlet = useCreate()
   const isReady = useShell(({ data }) => data !== null)
   const toggleMissionControl = () => workspace.setMissionControlOpen(!workspace.getShellSnapshot().missionControlOpen)
   const hasConversation = useShell(
@@ -52,13 +57,19 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   if (!menu) return null
 
   const newThread = () =>
-    isConversationHidden && selectedAgent ? openThreads(sidePanel, selectedAgent.id, 'form') : newThreadForm.set(true)
+    selectedLocalId !== null
+      ? local?.newConversation.set(true)
+      : isConversationHidden && selectedAgent
+        ? openThreads(sidePanel, selectedAgent.id, 'form')
+        : newThreadForm.set(true)
 
   return (
     <menu.CommandMenu
       {...props}
       earlyKeys={earlyKeys}
       agents={agents}
+      localAgents={local?.agents}
+      selectedLocalId={selectedLocalId}
       selectedAgent={selectedAgent}
       conversationId={conversationId}
       threads={threads}
@@ -67,13 +78,14 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
       platform={pageBridge.appInfo?.platform}
       commands={{
         openAgent: (agentId) => showConversation(workspace, agentId),
+        ...(local && { openLocalAgent: local.open }),
         openThread: (threadId) => selectedAgent && showConversation(workspace, selectedAgent.id, threadId),
         toggleSidebar,
         ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
         openSettings,
         ...(isReady && { toggleStore: () => toggleStore(workspace) }),
-        ...(hasConversation && selectedAgent && { newThread }),
-        ...(canCreate && { newOrlet: () => workspace.showCreation() }),
+        ...((selectedLocalId !== null || (hasConversation && selectedAgent)) && { newThread }),
+        ...(newOrlet && { newOrlet }),
         ...(panelState && { showSideView: sidePanel.openView, closeSidePanel: sidePanel.close }),
       }}
     />

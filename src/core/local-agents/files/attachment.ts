@@ -1,10 +1,10 @@
 import { constants } from 'node:fs'
 import { mkdtemp, open, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { extname, join } from 'node:path'
+import { join } from 'node:path'
 import type { LocalFilePreview } from '#bridge/local-agents.ts'
 import { hasAtMostBytes, isBlank, isObject } from '#shared/checks.ts'
-import { inlineImageMaxBytes, type InlineImageType } from '#shared/inline-media.ts'
+import { previewImageType } from '#shared/local-agents/preview-type.ts'
 
 const largestFile = 16 * 1024 * 1024
 // oxlint-disable-next-line no-control-regex
@@ -39,19 +39,6 @@ export async function withImportedFile<T>(file: unknown, take: (path: string) =>
     await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
   }
 }
-
-const typesByEnding: Readonly<Record<string, InlineImageType>> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-}
-
-/** By the name alone; undefined for what cannot be shown as a picture. */
-export const previewImageType = (name: string, size: number): InlineImageType | undefined =>
-  size >= 1 && size <= inlineImageMaxBytes ? typesByEnding[extname(name).toLowerCase()] : undefined
 
 function isAvif(data: Buffer): boolean {
   if (data.length < 16 || data.toString('latin1', 4, 8) !== 'ftyp') return false

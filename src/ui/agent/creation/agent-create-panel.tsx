@@ -1,4 +1,13 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useSyncExternalStore } from 'react'
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
@@ -19,7 +28,15 @@ import { IntegrationChoice } from './integration-choice.tsx'
 /** Stands for the agent that is not there yet. */
 const unborn = { id: 'new', avatar: { shape: 'star' } }
 
-const audiences: readonly { readonly value: Audience; readonly title: string; readonly description: string }[] = [
+type Place = Audience | 'local'
+
+interface AudienceOption {
+  readonly value: Place
+  readonly title: string
+  readonly description: string
+}
+
+const audiences: readonly AudienceOption[] = [
   {
     value: 'private',
     title: 'Just me',
@@ -33,7 +50,34 @@ const audiences: readonly { readonly value: Audience; readonly title: string; re
   },
 ]
 
+/** Where agents can live on this computer too, the first two need shorter names. */
+const allAudiences: readonly AudienceOption[] = [
+  { ...audiences[0]!, title: 'Private' },
+  { ...audiences[1]!, title: 'Team' },
+  {
+    value: 'local',
+    title: 'Local',
+    description: 'Runs on this computer. Only available in Desktop on this device.',
+  },
+]
+
+/** What the form for an agent of this computer shares with the one for hosted agents. */
+export interface LocalFormParts {
+  readonly name: string
+  readonly onNameChange: (name: string) => void
+  readonly audience: ReactNode
+}
+
+/** Offers agents that live on this computer. */
+export interface LocalOffer {
+  readonly isSelected: boolean
+  readonly hasAgents: boolean
+  select(isSelected: boolean): void
+  renderForm(parts: LocalFormParts): ReactNode
+}
+
 export interface AgentCreatePanelProps {
+  local?: LocalOffer | undefined
   onClose: () => void
   /** The agent is there, and its conversation open. */
   onOpened: () => void
@@ -52,14 +96,21 @@ interface CreatePanelProps extends AgentCreatePanelProps {
   organizationId: string
 }
 
-function CreatePanel({ data, organizationId, onClose, onOpened }: CreatePanelProps) {
+function CreatePanel({ data, organizationId, local, onClose, onOpened }: CreatePanelProps) {
   const { workspace, api } = useWorkspace()
   const store = creationStoreOf({ cache: data, organizationId, api, workspace })
   const state = useSyncExternalStore(store.subscribe, store.getSnapshot)
-  const isFirst = useRoster(data).length === 0
+  const isFirst = useRoster(data).length === 0 && !local?.hasAgents
   const isCreated = state.createdAgentId !== null
   const submit = async () => {
     if (await store.submit()) onOpened()
+  }
+  const [hasMoved, setHasMoved] = useState(false)
+  const choose = (place: Place) => {
+    // Another form comes, with a choice of its own.
+    setHasMoved((place === 'local') !== local?.isSelected)
+    local?.select(place === 'local')
+    if (place !== 'local') store.update({ visibility: place })
   }
   // Nothing is lost: what was written is there again the next time.
   const onKeyDown = (event: KeyboardEvent) => {
@@ -88,15 +139,39 @@ function CreatePanel({ data, organizationId, onClose, onOpened }: CreatePanelPro
             {isFirst ? 'Create your first Orlet' : 'Light another Orlet'}
           </Text>
           <Text as="p" tone="muted" className="text-balance">
-            {isFirst
+            {isFirst && !local
               ? 'Orlets are always-on agents. Name yours, choose who it works for, then tell it what to do in chat.'
               : 'Name it, choose who it works for, then tell it what to do in chat.'}
           </Text>
         </header>
         {isCreated ? (
           <Result state={state} onSubmit={submit} />
+        ) : local?.isSelected ? (
+          local.renderForm({
+            name: state.name,
+            onNameChange: (name) => store.update({ name }),
+            audience: (
+              <AudienceChoice
+                value="local"
+                options={allAudiences}
+                isLocked={false}
+                takesFocus={hasMoved}
+                onChange={choose}
+              />
+            ),
+          })
         ) : (
-          <CreateForm {...{ state, store, organizationId }} onSubmit={submit} />
+          <CreateForm {...{ state, store, organizationId }} onSubmit={submit}>
+            {(value, isLocked) => (
+              <AudienceChoice
+                value={value}
+                options={local ? allAudiences : audiences}
+                isLocked={isLocked}
+                takesFocus={hasMoved}
+                onChange={choose}
+              />
+            )}
+          </CreateForm>
         )}
       </ScrollArea>
     </section>
@@ -125,12 +200,14 @@ function Result({ state: { error, pending }, onSubmit }: PartProps) {
 interface CreateFormProps extends PartProps {
   store: CreationStore
   organizationId: string
+  /** Draws the choice of who can use it. */
+  children: (value: Audience, isLocked: boolean) => ReactNode
 }
 
 /** The button stands at the end of the form, and what came of it above. */
 const showNotice = (notice: Element | null) => notice?.scrollIntoView({ block: 'nearest' })
 
-function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps) {
+function CreateForm({ state, store, organizationId, onSubmit, children }: CreateFormProps) {
   const { name, visibility, connectionGrants, operation, canStartOver, pending, error, fieldErrors } = state
   const canCreate = useShell(canCreateAgents)
   const isLocked = pending || operation !== null
@@ -179,11 +256,7 @@ function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps)
           onValueChange={(next) => store.update({ name: next })}
         />
       </Field>
-      <AudienceChoice
-        value={operation ? (operation.visibility as Audience) : visibility}
-        isLocked={isLocked}
-        onChange={(next) => store.update({ visibility: next })}
-      />
+      {children(operation ? (operation.visibility as Audience) : visibility, isLocked)}
       {visibility === 'organization' && (
         <IntegrationChoice
           organizationId={organizationId}
@@ -207,17 +280,20 @@ function CreateForm({ state, store, organizationId, onSubmit }: CreateFormProps)
 }
 
 interface AudienceChoiceProps {
-  value: Audience
+  value: Place
+  options: readonly AudienceOption[]
   isLocked: boolean
-  onChange: (value: Audience) => void
+  /** The person has just chosen here. */
+  takesFocus: boolean
+  onChange: (value: Place) => void
 }
 
-function AudienceChoice({ value, isLocked, onChange }: AudienceChoiceProps) {
+function AudienceChoice({ value, options, isLocked, takesFocus, onChange }: AudienceChoiceProps) {
   const name = useId()
   return (
     <fieldset className="m-0 flex min-w-0 flex-col gap-2 border-0 p-0">
       <legend className="mb-1.5 p-0 text-ui-md font-medium">Who can use it</legend>
-      {audiences.map(({ value: each, title, description }) => (
+      {options.map(({ value: each, title, description }) => (
         <label
           key={each}
           className={mergeClassNames(
@@ -231,6 +307,7 @@ function AudienceChoice({ value, isLocked, onChange }: AudienceChoiceProps) {
             name={name}
             value={each}
             checked={value === each}
+            autoFocus={takesFocus && value === each}
             disabled={isLocked && value !== each}
             onChange={() => onChange(each)}
             className="sr-only"

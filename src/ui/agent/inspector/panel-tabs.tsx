@@ -2,14 +2,18 @@ import { type ReactNode, useState } from 'react'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
-import { X } from '#ui/base/kit/icons/registry.ts'
+import { Icon } from '#ui/base/kit/icon.tsx'
+import { SquareLock, X } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Tab, Tabs, TabsList, TabsPanel } from '#ui/base/kit/tabs.tsx'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { CloudAgentRequiredNotice } from '../panel/cloud-agent-notice.tsx'
 import { PanelCoverProvider } from '../panel/panel-cover.tsx'
 import {
   fullHeightInspectorViews,
   type InspectorGroup,
   inspectorGroupLabels,
+  inspectorViewGroups,
   inspectorViewLabels,
   type InspectorViewKey,
   type PanelTabsState,
@@ -17,9 +21,18 @@ import {
   viewOfGroup,
 } from '../panel/views.ts'
 
+/** Says for each view that only cloud agents have what it is for. */
+export type LockedViews = { readonly [View in InspectorViewKey]?: string }
+
+const noLocks: LockedViews = {}
+
+const isGroupLocked = (group: InspectorGroup, locked: LockedViews) =>
+  inspectorViewGroups[group].every((view) => locked[view] !== undefined)
+
 export interface AgentPanelTabsProps {
   state: PanelTabsState
   remembered: RememberedViews
+  locked?: LockedViews
   /** Stands above the view. */
   notice?: ReactNode
   onShow: (view: InspectorViewKey) => void
@@ -28,13 +41,15 @@ export interface AgentPanelTabsProps {
 }
 
 /** The frame of the side panel: tabs, the views of the chosen tab, and one view. */
-export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, children }: AgentPanelTabsProps) {
+export function AgentPanelTabs(props: AgentPanelTabsProps) {
+  const { state, remembered, locked = noLocks, notice, onShow, onClose, children } = props
   const { groups, group, view, chips } = state
   const [cover, setCover] = useState<Element | null>(null)
+  const lockText = view === null ? undefined : locked[view]
   const content = (
     <>
       {notice}
-      {children}
+      {lockText === undefined ? children : <CloudAgentRequiredNotice>{lockText}</CloudAgentRequiredNotice>}
     </>
   )
   return (
@@ -55,6 +70,7 @@ export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, chi
               onClick={() => each === 'setup' && group === 'setup' && view !== 'setup' && onShow('setup')}
             >
               {inspectorGroupLabels[each]}
+              {isGroupLocked(each, locked) && <Lock />}
             </Tab>
           ))}
         </TabsList>
@@ -65,6 +81,7 @@ export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, chi
           {chips.map((each) => (
             <ViewChip key={each} isShown={each === view} onClick={() => onShow(each)}>
               {inspectorViewLabels[each]}
+              {locked[each] !== undefined && <Lock />}
             </ViewChip>
           ))}
         </nav>
@@ -86,6 +103,13 @@ export function AgentPanelTabs({ state, remembered, notice, onShow, onClose, chi
   )
 }
 
+const Lock = () => (
+  <>
+    <Icon icon={SquareLock} size="xs" className="text-fg-subtle" />
+    <VisuallyHidden>, requires a cloud agent</VisuallyHidden>
+  </>
+)
+
 function ViewChip({ isShown, onClick, children }: { isShown: boolean; onClick: () => void; children: ReactNode }) {
   return (
     <button
@@ -93,7 +117,7 @@ function ViewChip({ isShown, onClick, children }: { isShown: boolean; onClick: (
       aria-current={isShown || undefined}
       onClick={onClick}
       className={mergeClassNames(
-        'flex h-6 shrink-0 cursor-pointer items-center rounded-full px-2.5 text-ui-sm font-medium text-fg-muted transition-colors duration-hover hover:text-fg motion-reduce:transition-none',
+        'flex h-6 shrink-0 cursor-pointer items-center gap-1 rounded-full px-2.5 text-ui-sm font-medium text-fg-muted transition-colors duration-hover hover:text-fg motion-reduce:transition-none',
         isShown && 'text-fg inset-ring inset-ring-line-strong',
         focusOutline,
       )}

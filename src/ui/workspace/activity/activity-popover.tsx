@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import { Popover, PopoverPopup } from '#ui/base/kit/popover.tsx'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { threadToOpen } from '#ui/agent/threads/thread-requests.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
@@ -7,22 +6,14 @@ import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
 import { openThreads } from '../side-panel/open-threads.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
+import { ActivityFrame, type ActivityFrameProps } from './activity-frame.tsx'
 import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
 import type { ActivityThread } from './activity-records.ts'
 import type { ActivityScope } from './read-activity.ts'
 import { useActivitySnapshot } from './use-activity-snapshot.ts'
 
-export interface AgentActivityPopoverProps extends Pick<
-  ActivityPanelProps,
-  'active' | 'running' | 'agentName' | 'viewOpener'
-> {
-  open: boolean
-  /** It stands beside the conversation, and only its button closes it. */
-  pinned: boolean
-  /** The person asked for it just now. */
-  takesFocus: boolean
-  trigger: HTMLElement | null
-  onClose: () => void
+export interface AgentActivityPopoverProps
+  extends ActivityFrameProps, Pick<ActivityPanelProps, 'active' | 'running' | 'agentName' | 'viewOpener'> {
   scope: ActivityScope
   conversationId: string
   subagents: SubagentActivity | undefined
@@ -37,33 +28,13 @@ export function AgentActivityPopover({
   ...content
 }: AgentActivityPopoverProps) {
   return (
-    <Popover
-      open={open}
-      onOpenChange={(_, details) => {
-        const isOwnButton = trigger?.contains(details.event.target as Node | null) ?? false
-        if (!pinned && !isOwnButton) return onClose()
-        details.cancel()
-        details.allowPropagation()
-      }}
-    >
-      <PopoverPopup
-        aria-label="Agent activity"
-        anchor={trigger}
-        // In the conversation, so that dialogs and other screens cover it.
-        container={trigger?.closest<HTMLElement>('[data-conversation]') ?? null}
-        align="end"
-        sideOffset={8}
-        size="auto"
-        initialFocus={takesFocus}
-        className="max-h-(--available-height) w-68 gap-0 overflow-y-auto overscroll-contain rounded-xl bg-raised p-0 text-ui-compact shadow-edge"
-      >
-        <Content {...content} onChosen={pinned ? undefined : onClose} />
-      </PopoverPopup>
-    </Popover>
+    <ActivityFrame {...{ open, pinned, takesFocus, trigger, onClose }}>
+      <Content {...content} onChosen={pinned ? undefined : onClose} />
+    </ActivityFrame>
   )
 }
 
-type ContentProps = Omit<AgentActivityPopoverProps, 'open' | 'pinned' | 'takesFocus' | 'trigger' | 'onClose'> & {
+type ContentProps = Omit<AgentActivityPopoverProps, keyof ActivityFrameProps> & {
   onChosen: (() => void) | undefined
 }
 

@@ -11,6 +11,7 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserState } from '../browser/browser-context.ts'
 import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
+import type { ActivityFrameProps } from './activity-frame.tsx'
 import type { ActivityView } from './activity-panel.tsx'
 import { setActivityPinned, useActivityPin } from './activity-pin.ts'
 
@@ -33,6 +34,33 @@ export function ConversationActivity({ data, organizationId, agent, conversation
   const running = subagents?.running ?? 0
   const viewOpener = useViewOpener()
 
+  const prepare = () =>
+    void import('./read-activity.ts').then(({ prepareActivity }) => prepareActivity(scope)).catch(() => undefined)
+
+  return (
+    <ActivityButton active={active} running={running} onPrepare={prepare}>
+      {(frame) => (
+        <Popover
+          fallback={null}
+          {...frame}
+          agentName={agent.name}
+          {...{ scope, conversationId, subagents, active, running, viewOpener }}
+        />
+      )}
+    </ActivityButton>
+  )
+}
+
+export interface ActivityButtonProps {
+  active: boolean
+  /** How many threads run. */
+  running?: number
+  onPrepare?: () => void
+  /** The popover, once it was wanted. */
+  children: (frame: ActivityFrameProps) => ReactNode
+}
+
+export function ActivityButton({ active, running = 0, onPrepare, children }: ActivityButtonProps) {
   const [trigger, setTrigger] = useState<HTMLElement | null>(null)
   const pinned = useActivityPin(useIsPaneOpen())
   const [isOpened, setIsOpened] = useState(false)
@@ -49,9 +77,6 @@ export function ConversationActivity({ data, organizationId, agent, conversation
     setIsOpened(next)
     setActivityPinned(next)
   }
-  const prepare = () =>
-    void import('./read-activity.ts').then(({ prepareActivity }) => prepareActivity(scope)).catch(() => undefined)
-
   const state = running > 0 ? `, ${running} running` : active ? ', working' : ''
   return (
     <>
@@ -63,8 +88,8 @@ export function ConversationActivity({ data, organizationId, agent, conversation
         label={`Agent activity${state}`}
         aria-haspopup="dialog"
         aria-expanded={isShown}
-        onPointerEnter={prepare}
-        onFocus={prepare}
+        onPointerEnter={onPrepare}
+        onFocus={onPrepare}
         onClick={() => show(!isShown)}
         className="relative aria-expanded:bg-selected"
       >
@@ -81,16 +106,9 @@ export function ConversationActivity({ data, organizationId, agent, conversation
           active && <span data-at-rest="" className="absolute end-1 top-1 size-2 rounded-full bg-live ring-2 ring-bg" />
         )}
       </IconButton>
-      {isNeeded && trigger && (
-        <Popover
-          fallback={null}
-          open={isShown}
-          takesFocus={isOpened}
-          onClose={() => show(false)}
-          agentName={agent.name}
-          {...{ pinned, trigger, scope, conversationId, subagents, active, running, viewOpener }}
-        />
-      )}
+      {isNeeded &&
+        trigger &&
+        children({ open: isShown, takesFocus: isOpened, pinned, trigger, onClose: () => show(false) })}
     </>
   )
 }

@@ -1,4 +1,5 @@
 import { buildSettings } from '#shared/build-settings.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { SendTimingReport } from '#ui/state/controller/send-timing.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { createAnalyticsClient } from './client.ts'
@@ -13,5 +14,6 @@ export function startAnalytics(
   return startDesktopReplay(workspace, buildSettings.analyticsKey, signal, {
     createClient: (key, filter) => createAnalyticsClient(key, buildSettings.analyticsHosts, pageAddress, filter),
     pageAddress,
+    onLocalAgentEvent: pageBridge.onLocalAgentAnalytics,
   })
 }

@@ -3,7 +3,7 @@ import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { BrowserContext } from '#ui/state/delivery/types.ts'
 import type { ConversationBrowserHandle } from '#ui/agent/computer/pane/conversation-browser.tsx'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
-import { browserScopeKey, sessionKey } from '../scope.ts'
+import { browserScopeKey, sessionKey, shownLocalAgentId } from '../scope.ts'
 import type { SidePanel } from '../side-panel/side-panel.ts'
 
 /** What is open beside a conversation. */
@@ -11,6 +11,8 @@ export interface BrowserOpening {
   /** The conversation, by its `browserScopeKey`. */
   readonly scope: string
   readonly agentId: string
+  /** Beside an agent of this computer: the conversation whose agent may read and drive its pages, if it can. */
+  readonly local: { readonly threadId: string | null } | null
   /** The sign-in that it belongs to, by its `sessionKey`. */
   readonly session: string
   /** Another one each time that the browser is opened anew. */
@@ -35,7 +37,7 @@ type Source = 'button' | 'agent' | 'link'
 export interface BrowserAside extends ReadableStore<BrowserOpening | null> {
   /** For what is mounted in it, as a `ref`. */
   attach(pane: ConversationBrowserHandle | null): void
-  open(source: Source, wish?: BrowserWish): void
+  open(source: Source, wish?: BrowserWish, localThreadId?: string | null): void
   closeLocal(tabId: string): void
   /** Keeps what is open in it. */
   hide(): void
@@ -89,16 +91,17 @@ export function createBrowserAside(
       wishes = []
       waiting.forEach(fulfil)
     },
-    open(source, wish = { location: 'local' }) {
+    open(source, wish = { location: 'local' }, localThreadId = null) {
       const snapshot = workspace.getShellSnapshot()
       const scope = browserScopeKey(snapshot)
       const session = sessionKey(snapshot)
-      const agentId = snapshot.page?.selected_agent?.id
+      const localAgentId = shownLocalAgentId(snapshot)
+      const agentId = localAgentId ?? snapshot.page?.selected_agent?.id
       if (scope === null || session === null || agentId === undefined) return
       const opening = store.getSnapshot()
-      const isOurs = opening?.scope === scope
+      const isOurs = opening?.scope === scope && (opening.local?.threadId ?? null) === localThreadId
       if (isOurs && !opening.isHidden) return pass(wish)
-      report(source)
+      if (localAgentId === null) report(source)
       sidePanel.close()
       if (isOurs) {
         change({ isHidden: false })
@@ -107,6 +110,7 @@ export function createBrowserAside(
       wishes = []
       store.set({
         ...{ scope, session, agentId },
+        local: localAgentId === null ? null : { threadId: localThreadId },
         id: crypto.randomUUID(),
         initial: wish,
         isHidden: false,

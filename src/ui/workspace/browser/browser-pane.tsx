@@ -9,7 +9,7 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
-import { focusWhenReady } from '../conversation/focus-when-ready.ts'
+import { focusWhenReady, shownElement } from '../conversation/focus-when-ready.ts'
 import { workspaceScreens } from '../screens.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import type { BrowserOpening } from './browser-aside.ts'
@@ -94,13 +94,13 @@ function Pane({ opening, isShown }: { opening: BrowserOpening; isShown: boolean 
   const tools = useHomeTools()
   useConversationObscured(isShown && (isAlone || isExpanded))
   const expansion = useMemo(() => ({ expanded: isExpanded, toggle: aside.toggleExpansion }), [isExpanded, aside])
-  if (!agent || !data || organizationId === null || navigationGeneration === undefined) return null
+  if ((!agent && !opening.local) || !data || organizationId === null || navigationGeneration === undefined) return null
 
   const close = () => {
     aside.close()
     // In a narrow window its button comes back only with the conversation.
     const opener = `[aria-controls="${paneElementIds.browser}"]`
-    focusWhenReady(document.activeElement ?? document.body, () => document.querySelector<HTMLElement>(opener))
+    focusWhenReady(document.activeElement ?? document.body, () => shownElement(opener))
   }
   return (
     <aside
@@ -121,11 +121,13 @@ function Pane({ opening, isShown }: { opening: BrowserOpening; isShown: boolean 
             ref={aside.attach}
             initial={opening.initial}
             api={api.workspace}
-            {...{ data, organizationId, navigationGeneration, tools, expansion }}
-            agentId={agent.id}
+            {...{ data, organizationId, navigationGeneration, expansion }}
+            tools={opening.local ? noTools : tools}
+            agentId={opening.agentId}
+            local={opening.local && { threadId: opening.local.threadId, opening: opening.id }}
             working={isWorking}
             shown={isShown}
-            canManageAgent={agent.can_manage === true}
+            canManageAgent={agent?.can_manage === true}
             onClose={close}
           />
         </Suspense>
@@ -133,6 +135,8 @@ function Pane({ opening, isShown }: { opening: BrowserOpening; isShown: boolean 
     </aside>
   )
 }
+
+const noTools = {}
 
 /** What of the workspace an empty tab offers. */
 function useHomeTools() {

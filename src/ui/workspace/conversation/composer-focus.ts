@@ -1,4 +1,4 @@
-import { focusWhenReady } from './focus-when-ready.ts'
+import { focusWhenReady, shownElement } from './focus-when-ready.ts'
 
 /** The accessible name of the composer's group. */
 export const composerLabel = 'Message composer'
@@ -9,7 +9,7 @@ const field = `fieldset[aria-label="${composerLabel}"] :is(textarea:enabled, [co
 const sections = 'section[data-conversation]:not([inert] *)'
 
 /** Where the person writes to the agent. Null while nothing can be written. */
-export const composerField = () => document.querySelector<HTMLElement>(`${sections} ${field}`)
+export const composerField = () => shownElement(`${sections} ${field}`)
 
 /**
  * Hands the focus over to the composer, as soon as it is there: a conversation that was just opened may take a while.
@@ -17,7 +17,7 @@ export const composerField = () => document.querySelector<HTMLElement>(`${sectio
  */
 export function focusComposer(agentId?: string): void {
   focusWhenReady(document.activeElement ?? document.body, () => {
-    const section = document.querySelector<HTMLElement>(sections)
+    const section = shownElement(sections)
     if (!section || (agentId !== undefined && section.dataset.agent !== agentId)) return null
     // Where nothing can be written, the keyboard starts at the conversation, and not at the top of the window.
     const isNowhere = document.activeElement === document.body

@@ -1,5 +1,9 @@
 const patienceMs = 4000
 
+/** A conversation may stand hidden behind another one that has the same controls. */
+export const shownElement = (selector: string): HTMLElement | null =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find((element) => element.checkVisibility()) ?? null
+
 const running = new WeakMap<Document, () => void>()
 
 /**

@@ -8,9 +8,11 @@ export const conversationError = ({ error, conversation }: WorkspaceSnapshot): s
   error ?? conversation?.error ?? null
 
 function isShown(snapshot: WorkspaceSnapshot, agentId: string, conversationId: string): boolean {
-  const { page, localSurface } = snapshot
-  const isCovered = localSurface || centreViewOf(snapshot) !== 'conversation'
-  return !isCovered && page?.selected_agent?.id === agentId && snapshot.conversationId === conversationId
+  return (
+    centreViewOf(snapshot) === 'conversation' &&
+    snapshot.page?.selected_agent?.id === agentId &&
+    snapshot.conversationId === conversationId
+  )
 }
 
 /** Takes the person to a conversation, ready to write. */

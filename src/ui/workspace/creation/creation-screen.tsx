@@ -1,6 +1,10 @@
-import { AgentCreatePanel } from '#ui/agent/creation/agent-create-panel.tsx'
-import { useWorkspace } from '#ui/state/workspace-context.ts'
+import { AgentCreatePanel, type LocalOffer } from '#ui/agent/creation/agent-create-panel.tsx'
+import { NewLocalAgentForm } from '#ui/agent/local/settings/new-agent-form.tsx'
+import { LoadFailure } from '#ui/agent/panel/load-failure.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { focusComposer } from '../conversation/composer-focus.ts'
+import { useLocalAgents } from '../local-agent/local-agents.ts'
 import { focusCreateButton } from './create-button.ts'
 
 export function CreationScreen() {
@@ -9,5 +13,34 @@ export function CreationScreen() {
     workspace.closeCreation()
     focusCreateButton()
   }
-  return <AgentCreatePanel onClose={close} onOpened={focusComposer} />
+  return <AgentCreatePanel local={useLocalOffer()} onClose={close} onOpened={focusComposer} />
+}
+
+function useLocalOffer(): LocalOffer | undefined {
+  const { workspace } = useWorkspace()
+  const local = useLocalAgents()
+  const isSelected = useShell((snapshot) => snapshot.localCreation)
+  if (!local) return undefined
+  const { store, agents, isReady, error, retry, open } = local
+  return {
+    isSelected,
+    hasAgents: agents.length > 0,
+    select: workspace.setLocalCreation,
+    renderForm: (parts) => (
+      <NewLocalAgentForm
+        {...parts}
+        store={isReady ? store : null}
+        status={
+          error === null ? (
+            <Text as="p" role="status" tone="muted">
+              Opening Local agents…
+            </Text>
+          ) : (
+            <LoadFailure error={error} onRetry={retry} />
+          )
+        }
+        onCreated={open}
+      />
+    ),
+  }
 }

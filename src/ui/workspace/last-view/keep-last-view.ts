@@ -59,8 +59,11 @@ export function keepLastView(workspace: WorkspaceController, script: string): ()
   let shown: string | null = null
 
   const take = () => {
-    const { session } = workspace.getSnapshot()
+    const snapshot = workspace.getSnapshot()
+    const { session } = snapshot
     if (session.state !== 'signed_in' || session.organizationId === null) return
+    // The next start begins behind a Local agent, with the conversation that was taken before.
+    if (centreViewOf(snapshot) === 'local-agent') return
     const view = takeLastView(workspace, script)
     const cache = createCacheBridgePersistence(pageBridge, cacheScopeKey(session.userId, session.organizationId))
     cache

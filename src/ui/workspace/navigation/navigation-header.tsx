@@ -23,9 +23,8 @@ export interface NavigationHeaderProps {
   expand: () => void
   /** Without it, no apps can be shown. */
   apps?: { readonly open: boolean; readonly toggle: () => void } | undefined
-  /** Without it, no agents can be created from here. */
-  create?: (() => void) | undefined
-  canCreate?: boolean
+  /** Undefined while the person can create nothing. */
+  create: (() => void) | undefined
   /** Where Windows shows the buttons, in place of the rail; null until that place is there. */
   titleBarSlot?: Element | null
 }
@@ -80,7 +79,6 @@ function HeaderButtons({
   expand,
   apps,
   create,
-  canCreate = false,
   closeSearch,
   searchButton,
 }: NavigationHeaderProps & { closeSearch: () => void; searchButton: React.Ref<HTMLButtonElement> }) {
@@ -134,16 +132,14 @@ function HeaderButtons({
           className={hasControlsInHeader(platform) ? 'group-data-collapsed/navigation:hidden' : undefined}
         />
       )}
-      {create && (
-        <IconButton
-          id={createButtonId}
-          icon={iconRegistry.Plus}
-          label="New Orlet"
-          size="compact"
-          disabled={!canCreate}
-          onClick={create}
-        />
-      )}
+      <IconButton
+        id={createButtonId}
+        icon={iconRegistry.Plus}
+        label="New Orlet"
+        size="compact"
+        disabled={!create}
+        onClick={create}
+      />
     </Row>
   )
 }

@@ -1,6 +1,5 @@
 import { useCallback, useState } from 'react'
 import { conversationKey } from '#shared/keys.ts'
-import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -9,12 +8,15 @@ import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { AccountMenu } from '../account/account-menu.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
+import { focusComposer } from '../conversation/composer-focus.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
 import { useSubagentActivity } from '../conversation/use-subagents.ts'
 import { centreViewOf } from '../centre-view.ts'
+import { useCreate } from '../creation/use-create.ts'
 import { ConnectedMissionControlButton } from '../mission-control/sidebar-button.tsx'
 import { workspaceScreens } from '../screens.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
+import { leaveRow } from '../roster/leave-row.ts'
 import { StoreButton } from '../store/store-button.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { NavigationHeader } from './navigation-header.tsx'
@@ -38,6 +40,7 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
   const canGoBack = useShell((snapshot) => snapshot.canGoBack)
   const canGoForward = useShell((snapshot) => snapshot.canGoForward)
   const apps = useAppsToggle()
+  const create = useCreate()
   return (
     <nav
       id={paneElementIds.navigation}
@@ -58,12 +61,11 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         onSearch={setSearch}
         canGoBack={canGoBack}
         canGoForward={canGoForward}
-        goBack={workspace.goBack}
-        goForward={workspace.goForward}
+        goBack={() => travel(workspace.goBack)}
+        goForward={() => travel(workspace.goForward)}
         apps={apps}
         titleBarSlot={titleBarSlot}
-        create={() => workspace.showCreation()}
-        canCreate={useShell((snapshot) => snapshot.data !== null && canCreateAgents(snapshot))}
+        create={create}
       />
       {workspaceScreens['mission-control'] && (
         <ErrorBoundary className="grow-0">
@@ -91,6 +93,12 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
   )
 }
 
+/** The person goes on writing where the way leads. */
+function travel(go: () => void): void {
+  go()
+  focusComposer()
+}
+
 function useAppsToggle() {
   const { workspace } = useWorkspace()
   const isReady = useShell(({ data }) => data !== null)
@@ -110,7 +118,7 @@ function Roster({ search }: { search: string }) {
   const { workspace } = useWorkspace()
   const data = useShell((snapshot) => snapshot.data)
   const selectedId = useShell((snapshot) =>
-    centreViewOf(snapshot) === 'conversation' && !snapshot.localSurface ? snapshot.page?.selected_agent?.id : undefined,
+    centreViewOf(snapshot) === 'conversation' ? snapshot.page?.selected_agent?.id : undefined,
   )
   const subagents = useSubagentActivity()
   const actions = useRosterActions()
@@ -119,8 +127,7 @@ function Roster({ search }: { search: string }) {
   const select = useCallback(
     (agentId: string, row: HTMLElement) => {
       showConversation(workspace, agentId)
-      // Whoever types on after a click means the conversation: a space would pick up the row instead.
-      if (!row.matches(':focus-visible')) row.blur()
+      leaveRow(row)
     },
     [workspace],
   )

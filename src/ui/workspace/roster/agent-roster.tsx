@@ -1,24 +1,23 @@
 import { useMemo } from 'react'
-import type { RosterPlacement } from '#ui/state/api/api-client.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { RosterRow } from '#ui/state/cache/rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
+import { useLocalAgents } from '../local-agent/local-agents.ts'
 import type { RosterActions } from './actions-menu.tsx'
 import { RosterRowWithDraft } from './row-with-draft.tsx'
 import { useAgentsControllingComputer } from './live-marks.ts'
-import { compareLocalAgents, type LocalAgent } from './local-agents.ts'
 import { nameMatcher } from './matching.ts'
-import { AgentRosterRow } from './roster-row.tsx'
 import { RosterSortable } from './sortable-roster.tsx'
+
+const useLocalList = lateCode(() => import('../local-agent/roster-list.tsx'))
 
 export interface AgentRosterProps {
   /** Null before the workspace is there; then no agents of the organization are listed. */
   data: WorkspaceCache | null
   selectedId?: string | null | undefined
-  selectedLocalId?: string | null | undefined
   onSelect: (agentId: string, row: HTMLElement) => void
-  onSelectLocal?: (agentId: string, row: HTMLElement) => void
   /** What runs for each agent, by its id. */
   subagents: Readonly<Record<string, { readonly running: number }>>
   search: string
@@ -26,37 +25,23 @@ export interface AgentRosterProps {
   followedConversation?: string | null
   /** Without them, the agents have no menu. */
   actions?: RosterActions
-  localAgents?: readonly LocalAgent[]
-  onMoveLocal?: (agentId: string, move: RosterPlacement) => Promise<void>
 }
-
-const noLocalAgents: readonly LocalAgent[] = []
 
 export function AgentRoster({
   data,
   selectedId,
-  selectedLocalId,
   onSelect,
-  onSelectLocal,
   subagents,
   search,
   followedConversation = null,
   actions,
-  localAgents = noLocalAgents,
-  onMoveLocal,
 }: AgentRosterProps) {
   const roster = useRoster(data)
   const controlling = useAgentsControllingComputer(data, followedConversation)
   const { matches, isSearching } = useMemo(() => nameMatcher(search), [search])
   const cloudItems = useMemo(() => roster.filter(({ agent }) => matches(agent.name)).map(itemOf), [roster, matches])
-  const localItems = useMemo(
-    () =>
-      localAgents
-        .filter(({ name }) => matches(name))
-        .toSorted(compareLocalAgents)
-        .map((agent) => ({ agent })),
-    [localAgents, matches],
-  )
+  const localList = useLocalList()
+  const localMatches = useLocalAgents()?.agents.filter(({ name }) => matches(name)) ?? []
 
   return (
     <>
@@ -75,25 +60,8 @@ export function AgentRoster({
           )}
         </RosterSortable>
       )}
-      {onSelectLocal && onMoveLocal && localItems.length > 0 && (
-        <div className="mt-2 border-t border-rail-line/70 pt-2">
-          <RosterSortable label="Local Orlets" items={localItems} isSensitive onMove={onMoveLocal}>
-            {({ agent }, sortable) => (
-              <AgentRosterRow
-                {...sortable}
-                agent={agent}
-                title={`${agent.name} · Local`}
-                aria-label={agent.name}
-                selected={agent.id === selectedLocalId}
-                onClick={(event) => onSelectLocal(agent.id, event.currentTarget)}
-              >
-                Local
-              </AgentRosterRow>
-            )}
-          </RosterSortable>
-        </div>
-      )}
-      {isSearching && cloudItems.length + localItems.length === 0 && (
+      {localList && localMatches.length > 0 && <localList.LocalRosterList agents={localMatches} />}
+      {isSearching && cloudItems.length + localMatches.length === 0 && (
         <Text as="p" role="status" size="sm" tone="muted" className="px-2.5 py-2">
           No agents found.
         </Text>

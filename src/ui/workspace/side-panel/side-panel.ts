@@ -4,13 +4,13 @@ import { inspectorGroupOf, type InspectorViewKey, type RememberedViews } from '#
 import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { focusWhenReady } from '../conversation/focus-when-ready.ts'
-import { sidePanelKey } from '../scope.ts'
+import { shownLocalAgentId, sidePanelKey } from '../scope.ts'
 import { closedPanel, type SidePanelState, type SidePanelStore } from './memory.ts'
 
 /** The side panel of whichever agent is shown. Each agent has its own state, which outlives the application. */
 export interface SidePanel {
-  /** The view that was last open in each tab. */
-  readonly remembered: ReadableStore<RememberedViews>
+  /** The view that was last open in each tab: under null for all hosted agents, else for each Local agent. */
+  readonly remembered: ReadableStore<ReadonlyMap<string | null, RememberedViews>>
   /** Without `agentId`, for the agent that is shown. */
   open(agentId?: string): void
   close(): void
@@ -23,21 +23,16 @@ export interface SidePanel {
 /** Whether there is an agent and room for its panel: no large screen covers the conversation. */
 export function canShowSidePanel(snapshot: WorkspaceSnapshot): boolean {
   const { page, data, organizationId } = snapshot
-  const isCovered =
-    snapshot.creating ||
-    snapshot.storeOpen ||
-    snapshot.missionControlOpen ||
-    snapshot.appsOpen ||
-    snapshot.localSurface ||
-    snapshot.starting
-  return !isCovered && data !== null && organizationId !== null && Boolean(page?.selected_agent)
+  const isCovered = snapshot.creating || snapshot.storeOpen || snapshot.missionControlOpen || snapshot.appsOpen
+  if (isCovered || data === null || organizationId === null) return false
+  return shownLocalAgentId(snapshot) !== null || (!snapshot.starting && Boolean(page?.selected_agent))
 }
 
 export function createSidePanel(
   workspace: Pick<WorkspaceController, 'getShellSnapshot'>,
   store: SidePanelStore,
 ): SidePanel {
-  const remembered = createSnapshotStore<RememberedViews>({})
+  const remembered = createSnapshotStore<ReadonlyMap<string | null, RememberedViews>>(new Map())
 
   function remember(change: Partial<SidePanelState>, agentId?: string): void {
     const key = sidePanelKey(workspace.getShellSnapshot(), agentId)
@@ -46,7 +41,9 @@ export function createSidePanel(
 
   const showView: SidePanel['showView'] = (tab, agentId) => {
     remember({ tab }, agentId)
-    remembered.set({ ...remembered.getSnapshot(), [inspectorGroupOf(tab)]: tab })
+    const owner = agentId === undefined ? shownLocalAgentId(workspace.getShellSnapshot()) : null
+    const views = remembered.getSnapshot()
+    remembered.set(new Map(views).set(owner, { ...views.get(owner), [inspectorGroupOf(tab)]: tab }))
   }
 
   return {

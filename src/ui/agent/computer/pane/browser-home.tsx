@@ -47,12 +47,15 @@ export interface BrowserHomeProps {
   recents: readonly BrowserRecent[]
   tools: HomeTools
   canOpenTerminal: boolean
+  /** There is no other computer to choose. */
+  isLocalOnly: boolean
   onNavigate: (url: string) => void
   onChoose: (destination: Destination) => void
 }
 
 /** What an empty tab offers. */
-export function BrowserHome({ location, recents, canOpenTerminal, onNavigate, onChoose, ...props }: BrowserHomeProps) {
+export function BrowserHome(props: BrowserHomeProps) {
+  const { location, recents, canOpenTerminal, isLocalOnly, onNavigate, onChoose } = props
   const offered = tools.filter(({ name }) => props.tools[name])
   const suggested = suggestedPages(recents)
   const choices = (Object.keys(destinations) as Destination[]).filter((each) => each !== 'terminal' || canOpenTerminal)
@@ -65,37 +68,39 @@ export function BrowserHome({ location, recents, canOpenTerminal, onNavigate, on
       className="size-full"
       contentClassName="flex flex-col gap-5 px-5 py-4"
     >
-      <Section title="Browse with">
-        <div className="grid grid-cols-2 gap-2 @max-[24rem]/browser:grid-cols-1">
-          {choices.map((choice) => {
-            const { label, description, icon } = destinations[choice]
-            const isCurrent = choice === location
-            return (
-              <button
-                key={choice}
-                type="button"
-                aria-pressed={choice === 'local' || choice === 'remote' ? isCurrent : undefined}
-                onClick={() => onChoose(choice)}
-                className={mergeClassNames(
-                  'flex h-14 min-w-0 cursor-pointer items-center gap-3 rounded-lg px-3 text-start transition-colors duration-hover',
-                  isCurrent ? 'inset-ring-[1.5px] inset-ring-fg' : 'bg-surface hovered:bg-surface-hover',
-                  focusOutline,
-                )}
-              >
-                <Icon icon={icon} tone="muted" />
-                <span className="min-w-0">
-                  <Text weight="medium" truncate>
-                    {label}
-                  </Text>
-                  <Text size="sm" tone="muted" truncate>
-                    {description}
-                  </Text>
-                </span>
-              </button>
-            )
-          })}
-        </div>
-      </Section>
+      {!isLocalOnly && (
+        <Section title="Browse with">
+          <div className="grid grid-cols-2 gap-2 @max-[24rem]/browser:grid-cols-1">
+            {choices.map((choice) => {
+              const { label, description, icon } = destinations[choice]
+              const isCurrent = choice === location
+              return (
+                <button
+                  key={choice}
+                  type="button"
+                  aria-pressed={choice === 'local' || choice === 'remote' ? isCurrent : undefined}
+                  onClick={() => onChoose(choice)}
+                  className={mergeClassNames(
+                    'flex h-14 min-w-0 cursor-pointer items-center gap-3 rounded-lg px-3 text-start transition-colors duration-hover',
+                    isCurrent ? 'inset-ring-[1.5px] inset-ring-fg' : 'bg-surface hovered:bg-surface-hover',
+                    focusOutline,
+                  )}
+                >
+                  <Icon icon={icon} tone="muted" />
+                  <span className="min-w-0">
+                    <Text weight="medium" truncate>
+                      {label}
+                    </Text>
+                    <Text size="sm" tone="muted" truncate>
+                      {description}
+                    </Text>
+                  </span>
+                </button>
+              )
+            })}
+          </div>
+        </Section>
+      )}
       {offered.length > 0 && (
         <Section title="Tools">
           <div className="-ms-2 flex flex-wrap gap-1">

@@ -47,6 +47,11 @@ export interface ConversationBrowserProps {
   data: WorkspaceCache
   organizationId: string
   agentId: string
+  /**
+   * Beside an agent of this computer, which has no computer of its own: pages here are all there is. The agent of
+   * `threadId` may read and drive them for as long as this `opening` lasts.
+   */
+  local?: { readonly threadId: string | null; readonly opening: string } | null
   /** Of the sign-in. */
   navigationGeneration: number
   /** What it opens with: a page on this computer, the agent's computer, or a shell there. */
@@ -69,7 +74,7 @@ const newTerminalId = () => `terminal:${crypto.randomUUID()}`
 
 /** The pane beside a conversation: web pages on this computer, and the agent's with its browser, screen and shells. */
 export function ConversationBrowser({ api, data, organizationId, agentId, ...props }: ConversationBrowserProps) {
-  const { shown, canManageAgent, onClose } = props
+  const { shown, canManageAgent, onClose, local: localAgent = null } = props
   // What was known of an agent must not be kept once the agent is forgotten.
   const [generation] = useState(() => data.viewGeneration(agentId))
   const recents = useRow(data.browserRecents, agentId)?.entries ?? noTabs
@@ -87,7 +92,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
   )
   const [view, setView] = useState<RemoteView>(null)
   const [isDenied, setIsDenied] = useState(false)
-  const [hasRemote, setHasRemote] = useState(true)
+  const [hasRemote, setHasRemote] = useState(localAgent === null)
   const [order, setOrder] = useState<readonly string[]>([])
   const [toggleSlot, setToggleSlot] = useState<HTMLElement | null>(null)
 
@@ -224,6 +229,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
         recents={localTab === undefined ? recents : localRecents}
         tools={props.tools}
         canOpenTerminal={canManageAgent}
+        isLocalOnly={localAgent !== null}
         onNavigate={navigate}
         onChoose={(destination) => choose(destination, focusAddress, localTab)}
       />
@@ -249,6 +255,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
             <LocalPage
               id={id}
               generation={props.navigationGeneration}
+              local={localAgent?.threadId ? { threadId: localAgent.threadId, opening: localAgent.opening } : undefined}
               initialUrl={initialUrl}
               onPage={(page) => {
                 local.report(id, page)

@@ -1,0 +1,142 @@
+import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import type { LocalAgentRecord, LocalConversationRecord, NativeCodexHistory } from '#shared/local-agents/records.ts'
+import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
+import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
+import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
+import { AgentTranscript } from '#ui/conversation/transcript/view/agent-transcript.tsx'
+import { MessageStatus } from '#ui/conversation/transcript/view/message-layout.tsx'
+import type { PresentedMessage } from '#ui/state/conversation/types.ts'
+import type { LocalAgentClient, LocalFileAccess } from '#ui/state/local-agents/client.ts'
+import { localComposerFor } from '#ui/state/local-agents/composer-store.ts'
+import { createLocalHistoryStore } from '#ui/state/local-agents/history-store.ts'
+import { assetsOf, createLocalTranscriptMap, noticeOf } from '../transcript/map-transcript.ts'
+import { isActiveTurn } from '../transcript/turn-rows.ts'
+import { LocalAttachmentList } from './attachment-list.tsx'
+import { createPictureLoaders } from './files.ts'
+import { type ComposerView, LocalComposer } from './local-composer.tsx'
+
+export interface LocalConversationProps {
+  client: LocalAgentClient
+  conversation: LocalConversationRecord
+  agentName: string
+  /** The other agents of this computer, which a message can go to. */
+  peers: readonly LocalAgentRecord[]
+  access?: LocalFileAccess
+  /** What the runtime itself remembers of the conversation. */
+  native?: NativeCodexHistory | null
+  onOpenLink?: ((url: string) => void) | undefined
+  onOpenView?: ((view: ComposerView) => void) | undefined
+  /** Told whenever the agent begins or ends its work here. */
+  onWorking: (isWorking: boolean) => void
+  /** Makes the messages the panel of a tab. */
+  panel?: { readonly id: string; readonly labelledBy: string } | undefined
+}
+
+const viewer = { id: 'local-viewer', name: 'You' }
+
+/* The rows compare it, so it has to stay the same. */
+function renderMessageNotice(message: PresentedMessage): ReactNode {
+  const notice = noticeOf(message)
+  return notice && <MessageStatus>{notice}</MessageStatus>
+}
+
+/** One conversation with an agent of this computer. Its host keys it by conversation. */
+export function LocalConversation(props: LocalConversationProps) {
+  const { client, conversation, agentName, peers, access = pageBridge, native = null, panel, onWorking } = props
+  const composer = localComposerFor(client, conversation)
+  const [history] = useState(() => createLocalHistoryStore(client, conversation.id))
+  const [toTranscript] = useState(createLocalTranscriptMap)
+  const { value, ready } = useSyncExternalStore(history.subscribe, history.getSnapshot)
+  const { messages, rows } = useMemo(() => toTranscript(value, peers, native), [toTranscript, value, peers, native])
+  const [error, setError] = useState<string | null>(null)
+  const [historyError, setHistoryError] = useState<string | null>(null)
+  const older = useAction()
+  const box = useRef<MessageComposerHandle>(null)
+  const { onDragEnter, overlay } = useFileDropOverlay(box)
+
+  useEffect(
+    () =>
+      history.connect(setHistoryError, (operations) => {
+        // A message that was reported as lost has arrived after all.
+        if (composer.reconcile(operations)) setError(null)
+      }),
+    [history, composer],
+  )
+
+  const pictureOf = useMemo(() => createPictureLoaders(access), [access])
+  const renderAttachments = useMemo(
+    () => (message: PresentedMessage) => (
+      <LocalAttachmentList files={assetsOf(message)} {...{ access, pictureOf }} onError={setError} />
+    ),
+    [access, pictureOf],
+  )
+
+  const isCodex = conversation.runtime.kind === 'codex'
+  const active = rows.find(isActiveTurn)
+  const hasTurn = active !== undefined
+  useEffect(() => {
+    onWorking(hasTurn)
+    return () => onWorking(false)
+  }, [onWorking, hasTurn])
+  const isBusyElsewhere = !active && native?.active === true
+  const isWorking = hasTurn || isBusyElsewhere
+  const agent = { id: conversation.agentId }
+  const activity =
+    active?.waitingFor === 'rate-limit'
+      ? 'Inference is rate limited. Retrying…'
+      : isBusyElsewhere
+        ? 'Codex is working on another turn.'
+        : null
+  return (
+    <div
+      onDragEnter={isCodex && access.importLocalAgentFile ? onDragEnter : undefined}
+      className="flex min-h-0 flex-1 flex-col"
+    >
+      <div
+        {...(panel && { role: 'tabpanel', id: panel.id, 'aria-labelledby': panel.labelledBy })}
+        // The tabs stand over its beginning.
+        className={panel ? 'flex min-h-0 flex-1 flex-col pt-8' : 'flex min-h-0 flex-1 flex-col'}
+      >
+        <AgentTranscript
+          label="Local conversation"
+          messages={messages}
+          active={isWorking}
+          activity={activity}
+          loading={!ready}
+          hasOlderMessages={value.next !== null}
+          loadingOlder={older.pending}
+          olderError={older.error}
+          onLoadOlder={() => older.run(history.readOlder, 'Older messages could not be read.')}
+          onOpenLink={props.onOpenLink}
+          allowRemoteImages={false}
+          inferRunningTools={false}
+          deferOffscreenHistory
+          viewer={viewer}
+          agent={isCodex ? null : { name: agentName, avatar: <AgentAvatar agent={agent} className="size-7" /> }}
+          agentColour={agentColour(agent)}
+          workingAvatar={isCodex ? null : <AgentAvatar agent={agent} motion="working" className="size-7" />}
+          renderAttachments={renderAttachments}
+          renderMessageNotice={renderMessageNotice}
+        />
+      </div>
+      <div className="mx-auto w-[min(100%-3rem,var(--container-talk))] shrink-0 pb-3">
+        <LocalComposer
+          {...{ client, conversation, composer, agentName, peers, access, pictureOf, box }}
+          state={{
+            isReady: ready,
+            isBusy: isWorking,
+            isUndecided: rows.some(({ status }) => status === 'unknown'),
+          }}
+          activeTurnId={active?.id}
+          error={error ?? historyError}
+          onError={setError}
+          onSent={history.accept}
+          onOpenView={props.onOpenView}
+        />
+      </div>
+      {overlay}
+    </div>
+  )
+}

@@ -1,0 +1,66 @@
+import { useSyncExternalStore } from 'react'
+import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { PanelRow, panelListClasses } from '#ui/base/common/panel-row.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
+import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { conversationLabels, type LocalConversationsStore } from '#ui/state/local-agents/conversations-store.ts'
+import { isSameRuntime, localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
+
+export interface LocalConversationsViewProps {
+  agent: LocalAgentRecord
+  conversations: LocalConversationsStore
+  /** The person has chosen a conversation, and wants to write there. */
+  onOpened: () => void
+}
+
+/** The view "Threads" of an agent of this computer. */
+export function LocalConversationsView({ agent, conversations, onOpened }: LocalConversationsViewProps) {
+  const { list, selectedId, isCreating, error } = useSyncExternalStore(
+    conversations.subscribe,
+    conversations.getSnapshot,
+  )
+  const labels = conversationLabels(list, agent.name)
+  const selected = list.find(({ id }) => id === selectedId)
+  const open = (opening: Promise<boolean>) => void opening.then((isOpen) => isOpen && onOpened())
+  return (
+    <ScrollArea autoHide className="flex-1" contentClassName="flex flex-col gap-3 px-3 pt-2 pb-3">
+      <section aria-label="Agent threads" className="flex flex-col gap-3">
+        {list.length === 0 ? (
+          <Text as="p" tone="muted" className="px-2 py-1">
+            No conversations yet.
+          </Text>
+        ) : (
+          <ul aria-label="Conversations" className={`m-0 list-none p-0 ${panelListClasses}`}>
+            {list.map(({ id, runtime }) => (
+              <li key={id}>
+                <PanelRow
+                  title={labels.get(id) ?? ''}
+                  detail={localRuntimeNames[runtime.kind]}
+                  selected={id === selectedId}
+                  onOpen={() => open(conversations.select(id))}
+                />
+              </li>
+            ))}
+          </ul>
+        )}
+        {selected && !isSameRuntime(selected.runtime, agent.runtime) && (
+          <Button
+            variant="outline"
+            size="compact"
+            className="self-start"
+            busy={isCreating}
+            onClick={() => open(conversations.create({ handoffFrom: selected.id }))}
+          >
+            Bring context to {localRuntimeNames[agent.runtime.kind]}
+          </Button>
+        )}
+        {error && (
+          <Text as="p" role="alert" size="sm" tone="danger" breakWords>
+            {error}
+          </Text>
+        )}
+      </section>
+    </ScrollArea>
+  )
+}

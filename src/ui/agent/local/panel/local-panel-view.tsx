@@ -1,0 +1,73 @@
+import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import type { HeldText } from '#ui/base/common/held-text.ts'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { SettingsSection } from '#ui/base/kit/settings-layout.tsx'
+import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
+import type { LocalConversationsStore } from '#ui/state/local-agents/conversations-store.ts'
+import { CloudAgentRequiredNotice } from '../../panel/cloud-agent-notice.tsx'
+import { focusSetupRow, SetupSectionList, setupViewTransitions, SetupViewHeader } from '../../panel/setup-list.tsx'
+import { isSetupView, type SetupView } from '../../panel/setup-views.ts'
+import type { InspectorViewKey } from '../../panel/views.ts'
+import { LocalAgentSettingsForm } from '../settings/agent-form.tsx'
+import { LocalConversationsView } from './conversations-view.tsx'
+import { LocalInstructionsView } from './instructions-view.tsx'
+import { lockedSetup } from './locked-features.ts'
+import { localSetupRows, localSetupTitle } from './setup-rows.ts'
+
+export interface LocalPanelViewProps {
+  store: LocalAgentWorkspaceStore
+  agent: LocalAgentRecord
+  conversations: LocalConversationsStore
+  /** What the person writes as instructions, which outlives this view. */
+  instructions: HeldText
+  view: InspectorViewKey
+  /** The view that was open before. */
+  cameFrom: InspectorViewKey | null
+  onShow: (view: InspectorViewKey) => void
+  /** The person goes on in a conversation. */
+  onOpened: () => void
+  onDeleted: () => void
+}
+
+/** One view of the side panel of an agent on this computer. */
+export function LocalPanelView(props: LocalPanelViewProps) {
+  const { agent, view, cameFrom, onShow } = props
+  if (view === 'threads') return <LocalConversationsView {...props} />
+  if (view === 'automations') {
+    return (
+      <SettingsSection title="Workflows" className="px-2">
+        <CloudAgentRequiredNotice>Save and run workflows with a cloud agent.</CloudAgentRequiredNotice>
+      </SettingsSection>
+    )
+  }
+  const rows = localSetupRows(agent)
+  if (!isSetupView(view) || !rows[view]) {
+    return (
+      <SetupSectionList
+        id={agent.id}
+        rows={rows}
+        returned={cameFrom !== null && isSetupView(cameFrom)}
+        onOpen={onShow}
+      />
+    )
+  }
+  const back = () => {
+    onShow('setup')
+    focusSetupRow(agent.id, view)
+  }
+  return (
+    <div key={view} className={mergeClassNames('flex flex-col gap-4 px-2', setupViewTransitions.forward)}>
+      <SetupViewHeader title={localSetupTitle(view)} takesFocus={cameFrom !== null} onBack={back} />
+      <SetupContent {...props} view={view} onClose={back} />
+    </div>
+  )
+}
+
+type SetupContentProps = Omit<LocalPanelViewProps, 'view'> & { view: SetupView; onClose: () => void }
+
+function SetupContent({ store, agent, instructions, view, onClose, onDeleted }: SetupContentProps) {
+  const lock = lockedSetup[view]
+  if (lock !== undefined) return <CloudAgentRequiredNotice>{lock}</CloudAgentRequiredNotice>
+  if (view === 'instructions') return <LocalInstructionsView saved={agent.instructions} held={instructions} />
+  return <LocalAgentSettingsForm {...{ store, agent, onClose, onDeleted }} modelOnly={view === 'model'} />
+}

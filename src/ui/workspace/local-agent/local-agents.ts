@@ -1,0 +1,23 @@
+import { useSyncExternalStore } from 'react'
+import { createSnapshotStore, type SnapshotStore } from '#shared/snapshot-store.ts'
+import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
+
+export interface LocalAgentsState {
+  readonly store: LocalAgentWorkspaceStore
+  readonly agents: readonly LocalAgentRecord[]
+  /** Their host has answered. */
+  readonly isReady: boolean
+  /** Why it has not. */
+  readonly error: string | null
+  retry(): void
+  /** Takes the person to one of them, ready to write. */
+  open(agentId: string): void
+  /** Whether the dialog for a new conversation is open. The command menu opens it too. */
+  readonly newConversation: SnapshotStore<boolean>
+}
+
+/** The agents of this computer. Null until their code has come, and where there are none. */
+export const localAgents = createSnapshotStore<LocalAgentsState | null>(null)
+
+export const useLocalAgents = () => useSyncExternalStore(localAgents.subscribe, localAgents.getSnapshot)

@@ -1,0 +1,60 @@
+import { useSyncExternalStore } from 'react'
+import type { AgentInspectorProps } from '#ui/agent/inspector/agent-inspector.tsx'
+import { useEarlierView } from '#ui/agent/inspector/earlier-view.ts'
+import { AgentPanelTabs } from '#ui/agent/inspector/panel-tabs.tsx'
+import { LocalPanelView } from '#ui/agent/local/panel/local-panel-view.tsx'
+import { lockedViews } from '#ui/agent/local/panel/locked-features.ts'
+import { panelTabsState } from '#ui/agent/panel/views.ts'
+import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
+import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { useShell } from '#ui/state/workspace-context.ts'
+import { focusComposer } from '../conversation/composer-focus.ts'
+import { shownLocalAgentId } from '../scope.ts'
+import { useSidePanel } from '../side-panel/side-panel-context.ts'
+import { isNarrowWindow } from '../side-panel/use-close-panel.ts'
+import { useLocalAgents } from './local-agents.ts'
+import { openLocalAgent } from './open-agent.ts'
+
+/** The side panel of an agent on this computer. */
+export function LocalAgentPanel({ view, remembered, onClose }: AgentInspectorProps & { onClose: () => void }) {
+  const sidePanel = useSidePanel()
+  const local = useLocalAgents()
+  const agentId = useShell(shownLocalAgentId)
+  const agent = local?.agents.find(({ id }) => id === agentId)
+  const open = useSyncExternalStore(openLocalAgent.subscribe, openLocalAgent.getSnapshot)
+  // There is nothing to tell of its usage.
+  const state = panelTabsState(view, (each) => each !== 'usage')
+  const cameFrom = useEarlierView(agentId ?? '', state.view)
+  if (!local || !agent || open?.conversations.agentId !== agent.id) return null
+  return (
+    <div data-local-agent-surface data-sensitive className="contents">
+      <VisuallyHidden as="h2" id={`agent-inspector-title-${agent.id}`}>
+        Workspace for {agent.name}
+      </VisuallyHidden>
+      <AgentPanelTabs
+        state={state}
+        remembered={remembered}
+        locked={lockedViews}
+        onShow={sidePanel.showView}
+        onClose={onClose}
+      >
+        <ErrorBoundary key={state.view} title="This view couldn’t open">
+          <LocalPanelView
+            key={agent.id}
+            {...open}
+            store={local.store}
+            agent={agent}
+            view={state.view!}
+            cameFrom={cameFrom}
+            onShow={sidePanel.showView}
+            onOpened={() => {
+              if (isNarrowWindow()) sidePanel.close()
+              focusComposer(agent.id)
+            }}
+            onDeleted={focusComposer}
+          />
+        </ErrorBoundary>
+      </AgentPanelTabs>
+    </div>
+  )
+}

@@ -1,0 +1,42 @@
+import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { useShell } from '#ui/state/workspace-context.ts'
+import { leaveRow } from '../roster/leave-row.ts'
+import { compareLocalAgents } from '../roster/local-agents.ts'
+import { AgentRosterRow } from '../roster/roster-row.tsx'
+import { RosterSortable } from '../roster/sortable-roster.tsx'
+import { shownLocalAgentId } from '../scope.ts'
+import { useLocalAgents } from './local-agents.ts'
+
+/** The agents of this computer that match the search, below the hosted ones. */
+export function LocalRosterList({ agents }: { agents: readonly LocalAgentRecord[] }) {
+  const local = useLocalAgents()
+  const selectedId = useShell(shownLocalAgentId)
+  if (!local) return null
+  return (
+    // The next start does not know them at first.
+    <div data-at-rest="" className="mt-2 border-t border-rail-line/70 pt-2">
+      <RosterSortable
+        label="Local Orlets"
+        items={agents.toSorted(compareLocalAgents).map((agent) => ({ agent }))}
+        isSensitive
+        onMove={local.store.moveAgent}
+      >
+        {({ agent }, sortable) => (
+          <AgentRosterRow
+            {...sortable}
+            agent={agent}
+            title={`${agent.name} · Local`}
+            aria-label={agent.name}
+            selected={agent.id === selectedId}
+            onClick={({ currentTarget }) => {
+              local.open(agent.id)
+              leaveRow(currentTarget)
+            }}
+          >
+            Local
+          </AgentRosterRow>
+        )}
+      </RosterSortable>
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import { useEffect } from 'react'
+import { errorText } from '#shared/api-error.ts'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import type { WorkspaceController } from '#ui/state/controller/types.ts'
+import { createLocalAgentWorkspace } from '#ui/state/local-agents/agents-store.ts'
+import { useWorkspace } from '#ui/state/workspace-context.ts'
+import { centreViewOf } from '../centre-view.ts'
+import { focusComposer } from '../conversation/composer-focus.ts'
+import { localAgents } from './local-agents.ts'
+
+/** Fills `localAgents`, for as long as the person may use them. */
+function startLocalAgents(workspace: WorkspaceController): () => void {
+  const client = pageBridge.localAgents
+  if (!client || !pageBridge.browseLocalAgentFolder) return () => undefined
+  const store = createLocalAgentWorkspace(client)
+  const newConversation = createSnapshotStore(false)
+  let isEnded = false
+  let start = { isReady: false, error: null as string | null }
+
+  function show(): void {
+    if (isEnded) return
+    const agents = store.getSnapshot()
+    localAgents.set({ store, agents, ...start, retry, open, newConversation })
+    const { localAgentId } = workspace.getShellSnapshot()
+    // It was deleted, here or elsewhere.
+    if (start.isReady && localAgentId !== null && !agents.some(({ id }) => id === localAgentId)) {
+      workspace.forgetLocalAgent(localAgentId)
+    }
+  }
+  function open(agentId: string): void {
+    const snapshot = workspace.getShellSnapshot()
+    const isOpen = centreViewOf(snapshot) === 'local-agent' && snapshot.localAgentId === agentId
+    if (!isOpen) workspace.selectLocalAgent(agentId)
+    focusComposer(agentId)
+  }
+  function retry(): void {
+    start = { isReady: false, error: null }
+    show()
+    store.start().then(
+      () => {
+        start = { isReady: true, error: null }
+        show()
+      },
+      (error: unknown) => {
+        start = { isReady: false, error: errorText(error, 'Could not open Local agents.') }
+        show()
+      },
+    )
+  }
+
+  const end = store.subscribe(show)
+  retry()
+  return () => {
+    isEnded = true
+    end()
+    localAgents.set(null)
+  }
+}
+
+export function StartedLocalAgents(): null {
+  const { workspace } = useWorkspace()
+  useEffect(() => startLocalAgents(workspace), [workspace])
+  return null
+}
