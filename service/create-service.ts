@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { addAgentCreationRoutes } from './agent-creation.ts'
 import { addAgentRoutes } from './agents.ts'
 import { addAttachmentRoutes } from './attachments.ts'
+import { addAvatarRoutes } from './avatars.ts'
 import { addComposerDataRoutes } from './composer-data.ts'
 import { addComputeRoutes } from './compute.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
@@ -184,6 +185,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addMeRoutes,
     addAgentCreationRoutes,
     addAgentRoutes,
+    addAvatarRoutes,
     addConversationRoutes,
     addInputRoutes,
     addControlRoutes,

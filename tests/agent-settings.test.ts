@@ -17,7 +17,7 @@ beforeAll(async () => {
 
 afterAll(() => house.close())
 
-async function openSetup(agent: string, view: string): Promise<void> {
+async function openSetup(agent: string, view: string | RegExp): Promise<void> {
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: agent }).first().click()
   await page.getByRole('heading', { name: agent, level: 1 }).waitFor()
   await page.getByRole('button', { name: 'Setup', exact: true }).click()
@@ -46,6 +46,22 @@ test('an agent whose creation was not answered is there once, also after a resta
   // The next one begins with an empty form.
   await page.getByRole('button', { name: 'New Orlet' }).click()
   expect(await page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('')
+})
+
+test('an avatar whose change was not answered is changed once more under the same key', async () => {
+  const agent = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Moss')!
+  await openSetup('Moss', /^Avatar$/)
+  await sidePanel().getByRole('radio', { name: 'Ghost' }).click()
+  await sidePanel().getByRole('radiogroup', { name: 'Colour' }).getByRole('radio', { name: 'Auto' }).click()
+  house.service.faults.set({ requests: [{ on: 'POST /avatar/generate', do: 'cut-after', times: 1 }] })
+  const save = sidePanel().getByRole('button', { name: 'Save' })
+  await save.click()
+  await sidePanel().getByRole('alert').waitFor()
+  // Somebody else was faster than the second try, and keeps what they chose.
+  agent.avatar = { shape: 'star' }
+  await save.click()
+  await sidePanel().getByRole('radio', { name: 'Star', checked: true }).waitFor()
+  expect(agent.avatar).toEqual({ shape: 'star' })
 })
 
 test('two people who change the same instructions lose nothing', async () => {

@@ -25,6 +25,7 @@ export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType }
   usage: loaded(async () => (await import('../settings/usage/usage-view.tsx')).AgentUsage),
   setup: loaded(async () => (await import('../settings/setup-overview.tsx')).SetupOverview),
   profile: loaded(async () => (await import('../settings/profile.tsx')).ProfileSettings),
+  avatar: loaded(async () => (await import('../settings/avatar/avatar-form.tsx')).AvatarForm),
   instructions: loaded(async () => (await import('../settings/instructions.tsx')).InstructionsSettings),
   sharing: loaded(async () => (await import('../settings/sharing/sharing-settings.tsx')).SharingSettings),
   skills: loaded(async () => (await import('../settings/skills.tsx')).SkillsSettings),

@@ -3,6 +3,7 @@ import {
   AiBrain,
   Computer,
   GitBranch,
+  Happy,
   MagicWand,
   Mail,
   NoteEdit,
@@ -27,7 +28,7 @@ export const setupSections: readonly { readonly title: string; readonly views: r
 
 export const setupViews: Readonly<Record<SetupView, { readonly title: string; readonly icon: IconSource }>> = {
   profile: { title: 'Name and avatar', icon: Robot },
-  avatar: { title: 'Avatar', icon: Robot },
+  avatar: { title: 'Avatar', icon: Happy },
   instructions: { title: 'Instructions', icon: NoteEdit },
   sharing: { title: 'Who can use it', icon: UserGroup },
   skills: { title: 'Skills', icon: MagicWand },

@@ -1,6 +1,8 @@
 import { type FormEvent, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { isBlank } from '#shared/checks.ts'
+import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { useHeldText } from '#ui/base/common/use-held-text.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
@@ -10,11 +12,29 @@ import { Text } from '#ui/base/kit/text.tsx'
 import { refreshAgent } from '../panel/refresh-agent.ts'
 import { usePanelAgent } from '../panel/use-panel-agent.ts'
 
+const AvatarDialog = lateComponent(async () => (await import('./avatar/avatar-dialog.tsx')).AvatarDialog, {
+  isRare: true,
+})
+
 export function ProfileSettings() {
   return (
     <SettingsSection title="Profile">
       <AgentNameSetting />
+      <AvatarSetting />
     </SettingsSection>
+  )
+}
+
+function AvatarSetting() {
+  const { agent } = usePanelAgent()
+  const [isChanging, setIsChanging] = useState(false)
+  return (
+    <SettingsRow title="Avatar" leading={<AgentAvatar agent={agent} className="size-10" />}>
+      <Button variant="outline" size="compact" disabled={!agent.can_manage} onClick={() => setIsChanging(true)}>
+        Change
+      </Button>
+      {isChanging && <AvatarDialog fallback={null} onClose={() => setIsChanging(false)} />}
+    </SettingsRow>
   )
 }
 

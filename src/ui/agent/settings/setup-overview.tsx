@@ -63,6 +63,7 @@ function useSetupRows(): { readonly [View in SetupView]?: SetupRowInfo } {
   const areAppsKnown = apps !== undefined
   return {
     profile: { state: agent.name },
+    ...(agent.can_manage && { avatar: {} }),
     instructions: { state: settings && instructionsState(settings.instructions) },
     sharing: { state: sharingState(agent) },
     skills: { state: skills && skillsState(skills) },

@@ -5,6 +5,7 @@ import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { lateCode } from '#ui/base/common/late-code.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import {
   type ComposerCall,
   MessageComposer,
@@ -15,12 +16,18 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
+import { AgentHost } from '../side-panel/side-panel-pane.tsx'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 const useExecutionChip = lateCode(() => import('#ui/agent/threads/thread/execution-chip.tsx'), { isOptional: true })
+
+const AvatarDialog = lateComponent(
+  async () => (await import('#ui/agent/settings/avatar/avatar-dialog.tsx')).AvatarDialog,
+  { isRare: true },
+)
 
 export interface ConversationComposerHostProps {
   ref?: Ref<MessageComposerHandle>
@@ -85,6 +92,7 @@ function AgentComposer({
   const execution = useShell(({ conversation }) => conversation?.conversation.thread?.execution)
   const chip = useExecutionChip(Boolean(execution))
   const [refusal, setRefusal] = useState<string | null>(null)
+  const [isChangingAvatar, setIsChangingAvatar] = useState(false)
 
   const upload = useMemo(
     () =>
@@ -118,53 +126,61 @@ function AgentComposer({
   }
 
   return (
-    <MessageComposer
-      ref={ref}
-      agentName={agentName}
-      commandScope={JSON.stringify([organizationId, agentId, conversationId])}
-      loadCommands={(signal, kind, query) => workspace.commands(agentId, signal, kind, query)}
-      draft={held ? { ...held, operation: true } : { text, attachments }}
-      disabled={useComposerState(isDisabled)}
-      actionDisabled={useComposerState(isActionDisabled)}
-      upload={upload}
-      voice={{
-        createSession: (signal) => workspace.transcriptionSession(agentId, signal),
-        onTranscript: (text) => workspace.send(text, agentId, conversationId, browser.context()),
-      }}
-      call={call}
-      renderControls={(chooseFiles, locked) => (
-        <>
-          <IconButton
-            icon={iconRegistry.Paperclip}
-            label="Add files"
-            size="compact"
-            disabled={locked}
-            onClick={chooseFiles}
-          />
-          {sidePanelButtons
-            .filter(({ view }) => panelViews[view])
-            .map(({ view, icon, label }) => (
-              <IconButton
-                key={view}
-                icon={icon}
-                label={label}
-                size="compact"
-                onClick={() => sidePanel.openView(view)}
-              />
-            ))}
-          <ConversationModelPicker organizationId={organizationId} agentId={agentId} disabled={locked} />
-          {chip && <chip.ExecutionChip execution={execution} />}
-        </>
+    <>
+      <MessageComposer
+        ref={ref}
+        agentName={agentName}
+        commandScope={JSON.stringify([organizationId, agentId, conversationId])}
+        loadCommands={(signal, kind, query) => workspace.commands(agentId, signal, kind, query)}
+        draft={held ? { ...held, operation: true } : { text, attachments }}
+        disabled={useComposerState(isDisabled)}
+        actionDisabled={useComposerState(isActionDisabled)}
+        upload={upload}
+        voice={{
+          createSession: (signal) => workspace.transcriptionSession(agentId, signal),
+          onTranscript: (text) => workspace.send(text, agentId, conversationId, browser.context()),
+        }}
+        call={call}
+        avatar={agent?.can_manage ? { open: () => setIsChangingAvatar(true) } : undefined}
+        renderControls={(chooseFiles, locked) => (
+          <>
+            <IconButton
+              icon={iconRegistry.Paperclip}
+              label="Add files"
+              size="compact"
+              disabled={locked}
+              onClick={chooseFiles}
+            />
+            {sidePanelButtons
+              .filter(({ view }) => panelViews[view])
+              .map(({ view, icon, label }) => (
+                <IconButton
+                  key={view}
+                  icon={icon}
+                  label={label}
+                  size="compact"
+                  onClick={() => sidePanel.openView(view)}
+                />
+              ))}
+            <ConversationModelPicker organizationId={organizationId} agentId={agentId} disabled={locked} />
+            {chip && <chip.ExecutionChip execution={execution} />}
+          </>
+        )}
+        notice={
+          refusal && (
+            <div className="pb-2">
+              <ConversationNotice message={refusal} onDismiss={() => setRefusal(null)} />
+            </div>
+          )
+        }
+        onChange={(update) => workspace.setComposer(agentId, update, conversationId)}
+        onSubmit={() => void submit()}
+      />
+      {isChangingAvatar && (
+        <AgentHost>
+          <AvatarDialog fallback={null} onClose={() => setIsChangingAvatar(false)} />
+        </AgentHost>
       )}
-      notice={
-        refusal && (
-          <div className="pb-2">
-            <ConversationNotice message={refusal} onDismiss={() => setRefusal(null)} />
-          </div>
-        )
-      }
-      onChange={(update) => workspace.setComposer(agentId, update, conversationId)}
-      onSubmit={() => void submit()}
-    />
+    </>
   )
 }
