@@ -8,6 +8,14 @@ const groups: readonly Conversation['group'][] = ['needs', 'failed', 'working', 
 const groupOf = ({ active, group }: Conversation) => (isActive(active) ? 'working' : group)
 const placeOf = (conversation: Conversation) => groups.indexOf(groupOf(conversation))
 
+const subagentStates: { readonly [Group in NonNullable<Conversation['group']>]?: string } = {
+  needs: 'needs_you',
+  working: 'working',
+  queued: 'ongoing',
+  waiting: 'ongoing',
+}
+const attentionOf = ({ details }: Conversation) => (details?.attention ? { text: details.attention } : null)
+
 /** Conversations that an agent holds beside its main one. */
 export function addThreadRoutes(api: Api, service: Service): void {
   const threadRecord = (agent: Agent, conversation: Conversation) => ({
@@ -20,7 +28,7 @@ export function addThreadRoutes(api: Api, service: Service): void {
     snoozed_until: conversation.details?.snoozedUntil ?? null,
     updated_at: conversation.updatedAt,
     has_active_run: isActive(conversation.active),
-    attention: conversation.details?.attention ? { text: conversation.details.attention } : null,
+    attention: attentionOf(conversation),
     execution: conversation.details?.execution ?? null,
     parent_conversation_id: conversation.parentId,
     parent_conversation_title: conversation.parentId && (agent.conversations.get(conversation.parentId)?.title ?? null),
@@ -67,13 +75,13 @@ export function addThreadRoutes(api: Api, service: Service): void {
         return {
           id: conversation.id,
           title: conversation.title,
-          state: isActive(run) ? 'working' : 'done',
+          state: subagentStates[groupOf(conversation) ?? 'done'] ?? 'done',
           active: isActive(run),
           status: run?.status ?? 'completed',
           started_at: conversation.messages[0]?.created_at ?? null,
           ended_at: isActive(run) ? null : conversation.updatedAt,
           updated_at: conversation.updatedAt,
-          attention: null,
+          attention: attentionOf(conversation),
           preview: conversation.messages.findLast((message) => message.text)?.text.slice(0, 200) ?? '',
           model: agent.model.label,
         }

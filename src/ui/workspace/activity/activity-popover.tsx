@@ -1,10 +1,9 @@
 import { useMemo } from 'react'
 import { useShell } from '#ui/state/workspace-context.ts'
-import { threadToOpen } from '#ui/agent/threads/thread-requests.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
-import { openThreads } from '../side-panel/open-threads.ts'
+import { openSubagent } from '../side-panel/open-threads.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { ActivityFrame, type ActivityFrameProps } from './activity-frame.tsx'
 import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
@@ -61,13 +60,7 @@ function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...pr
         const open = viewOpener(view)
         return open && after(open)
       },
-      onOpenSubagent: after(({ id, title, active, updated_at }: ActivityThread) =>
-        openThreads(
-          sidePanel,
-          agentId,
-          threadToOpen(id, { title, kind: 'subagent', updated_at, has_active_run: active }),
-        ),
-      ),
+      onOpenSubagent: after((thread: ActivityThread) => openSubagent(sidePanel, agentId, thread)),
       onOpenLink: after(openLink),
       onOpenBrowser: after(() => browser.open('button')),
     }

@@ -1,5 +1,6 @@
 import { type Ref, useRef, useState } from 'react'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
@@ -15,6 +16,7 @@ import { BesideActivity, ConversationActivity } from '../activity/conversation-a
 import { BrowserButton } from '../browser/browser-button.tsx'
 import { ConversationHeader } from '../chrome/conversation-header.tsx'
 import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx'
+import { HeaderPillBar } from '../chrome/header-pill-bar.tsx'
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import { conversationContentOf } from '../centre-view.ts'
@@ -29,6 +31,10 @@ import { showConversation } from './show-conversation.ts'
 import { WorkspaceThreadHeader } from './thread-header.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 import { useFocusedSubagents } from './use-subagents.ts'
+
+const Threads = lateComponent(
+  async () => (await import('../threads-menu/conversation-threads.tsx')).ConversationThreads,
+)
 
 /** The conversation with the selected agent, or what stands in its place. */
 export function ConversationSection() {
@@ -50,8 +56,8 @@ export function ConversationSection() {
       className="relative isolate my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <Header callTrigger={isCallInHeader ? setCallTrigger : null} />
-      <ConversationNotices />
       <BesideActivity>
+        <ConversationNotices />
         <ErrorBoundary resetKey={shown}>
           <Content />
         </ErrorBoundary>
@@ -102,7 +108,7 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
         )
       }
       title={
-        <>
+        <HeaderPillBar>
           <MainConversationPill
             name={agent.name}
             onOpenMain={isThread ? () => showConversation(workspace, agent.id) : undefined}
@@ -113,12 +119,17 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
             <AgentAvatar agent={agent} className="size-5" />
             <ConversationStatusTitle name={agent.name} loading={isLoading} connection={connection} stale={isStale} />
           </MainConversationPill>
+          {data && hasConversation && (
+            <FallbackBoundary subject={agent} fallback={null}>
+              <Threads fallback={null} agentId={agent.id} {...{ data, conversationId }} />
+            </FallbackBoundary>
+          )}
           {isThread && threadTitle && (
-            <Text truncate tone="muted" title={threadTitle} className="ms-3 hidden max-w-60 @min-[30rem]/header:block">
+            <Text truncate tone="muted" title={threadTitle} className="ms-1 hidden max-w-60 @min-[30rem]/header:block">
               {threadTitle}
             </Text>
           )}
-        </>
+        </HeaderPillBar>
       }
       actions={
         <>
