@@ -3,6 +3,7 @@ import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import type { RecordControl, RecordState } from '#ui/base/common/record-control.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Checkbox } from '#ui/base/kit/checkbox.tsx'
+import { ComputerProfileMark } from '#ui/base/kit/icons/platform-mark.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -33,7 +34,10 @@ export function RuntimeForm({ state, control, onSaved }: RuntimeFormProps) {
   const [isAcknowledged, setIsAcknowledged] = useState(false)
   if (!data) return null
 
-  const options = profileOptions(data)
+  const options = profileOptions(data).map((option) => ({
+    ...option,
+    icon: <ComputerProfileMark mac={option.value === 'macos'} />,
+  }))
   const profile = chosen.profile ?? data.profile
   const memory = chosen.memory ?? data.memory_mb
   const isMac = profile === 'macos'
