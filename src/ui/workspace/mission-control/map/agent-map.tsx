@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite'
 import {
   type FocusEvent,
   type KeyboardEvent,
@@ -17,7 +18,7 @@ import type { AttentionItem } from '../attention.ts'
 import { summaryRegion } from '../card/summary-region.ts'
 import './agent-map.css'
 import { followGestures, mapOverlay } from './gestures.ts'
-import { findOnMap, type Hover, HoverCard, HoverMarks } from './hover-card.tsx'
+import { findOnMap, type Hover, HoverCard, HoverMarks, renewHover } from './hover-card.tsx'
 import { boxOf, createAgentMapLayout, type MapLayout, sectionLabels } from './layout.ts'
 import { MapCard } from './map-card.tsx'
 import { MapControls, MapKey } from './map-overlays.tsx'
@@ -54,8 +55,12 @@ export function AgentMap({ items, threads, onOpenAgent, onOpenThread }: AgentMap
     }
   }, [viewport, hover])
   useLayoutEffect(() => {
-    viewport.setMap(layout)
-    hover.set(null)
+    const before = hover.getSnapshot()
+    const place = before && viewport.place(boxOf(before.cluster)).box
+    viewport.setMap(layout, layout.urgent)
+    const now = before && renewHover(layout, before)
+    // What has moved is no longer under the pointer.
+    hover.set(now && dequal(viewport.place(boxOf(now.cluster)).box, place) ? now : null)
   }, [viewport, hover, layout])
 
   const latest = useRef(layout)

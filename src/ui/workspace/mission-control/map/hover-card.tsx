@@ -26,6 +26,13 @@ export function findOnMap({ clusters }: MapLayout, target: Element, isFar: boole
   return { cluster, node: node ?? null }
 }
 
+/** The same place as it is now, if it is still there. */
+export function renewHover({ clusters }: MapLayout, { cluster, node }: Hover): Hover | null {
+  const current = clusters.find(({ card }) => card.agentId === cluster.card.agentId)
+  const currentNode = current?.card.nodes.find(({ key }) => key === node?.key) ?? null
+  return current && (currentNode || !node) ? { cluster: current, node: currentNode } : null
+}
+
 /** The node with everything above and below it. */
 function chainOf({ nodes }: CardLayout, node: MapNode): ReadonlySet<string> {
   const byKey = new Map(nodes.map((one) => [one.key, one]))

@@ -1,5 +1,6 @@
 import { attentionBuckets, type AttentionBucket, type AttentionItem } from '../attention.ts'
 import { type Box, type CardLayout, layoutCard, type MapCounts } from './card-layout.ts'
+import type { Size } from './view-transform.ts'
 import type { ThreadsByAgent, ThreadsEntry } from './map-threads.ts'
 
 const cardGap = 28
@@ -36,6 +37,8 @@ export interface MapStats extends MapCounts {
 export interface MapLayout {
   readonly width: number
   readonly height: number
+  /** What the person should see first: the agents that need somebody, and those that work. Null without any. */
+  readonly urgent: Size | null
   readonly sections: readonly MapSection[]
   readonly clusters: readonly MapCluster[]
   readonly stats: MapStats
@@ -43,7 +46,7 @@ export interface MapLayout {
 
 export const boxOf = ({ card: { w, h }, x, y }: MapCluster): Box => ({ x, y, w, h })
 
-type Packing = Omit<MapLayout, 'stats'>
+type Packing = Omit<MapLayout, 'stats' | 'urgent'>
 
 /** Section below section, in each of them line below line. */
 function pack(cards: readonly CardLayout[], limit: number): Packing {
@@ -85,6 +88,15 @@ function packToFit(cards: readonly CardLayout[], aspect: number): Packing {
   return best!
 }
 
+const isUrgent = ({ card: { bucket } }: MapCluster) => bucket === 'needs_you' || bucket === 'working'
+
+/** These sections are the first ones, so they begin where the map does. */
+function urgentPart({ clusters }: Packing): Size | null {
+  const boxes = clusters.filter(isUrgent).map(boxOf)
+  if (boxes.length === 0) return null
+  return { width: Math.max(...boxes.map(({ x, w }) => x + w)), height: Math.max(...boxes.map(({ y, h }) => y + h)) }
+}
+
 function addUp(cards: readonly CardLayout[]): MapStats {
   const sum = (name: keyof MapCounts) => cards.reduce((total, card) => total + card[name], 0)
   return {
@@ -116,6 +128,7 @@ export function createAgentMapLayout() {
       known.set(item.agentId, { item, entry, card })
       return card
     })
-    return { ...packToFit(cards, aspect), stats: addUp(cards) }
+    const packing = packToFit(cards, aspect)
+    return { ...packing, urgent: urgentPart(packing), stats: addUp(cards) }
   }
 }

@@ -20,7 +20,7 @@ export function MapKey({ layout: { stats, clusters } }: { layout: MapLayout }) {
       </p>
       <ul aria-label="Key" className="m-0 flex list-none flex-wrap gap-x-4 p-0">
         <li className="flex items-center gap-1.5">
-          <span data-state="needs" className="agent-map-state" /> {stats.needs} need you
+          <span data-state="needs" className="agent-map-state" /> {counted(stats.needs, 'needs you', 'need you')}
         </li>
         <li className="flex items-center gap-1.5">
           <span data-state="working" className="agent-map-state" /> {stats.working} working

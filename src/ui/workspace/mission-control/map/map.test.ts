@@ -7,7 +7,7 @@ import { createAgentMapLayout } from './layout.ts'
 import { type MapThread, readyEntry } from './map-threads.ts'
 import { buildThreadTree, flattenThreads } from './thread-tree.ts'
 import { createThreadsLoader } from './threads-loader.ts'
-import { fitView, zoomAt } from './view-transform.ts'
+import { firstView, fitView, zoomAt } from './view-transform.ts'
 
 const thread = (id: string, parentId: string | null = null, changes: Partial<MapThread> = {}): MapThread => ({
   id,
@@ -125,4 +125,13 @@ test('archived threads and the main conversation are not drawn', () => {
     threads: [{ id: 'z', title: 'Untitled thread', state: 'done' }],
     more: true,
   })
+})
+
+test('a large map opens on what is urgent, a small one whole', () => {
+  const screen = { width: 1000, height: 800 }
+  const urgent = { width: 1000, height: 400 }
+  const [large, small] = [9000, 2000].map((side) => ({ width: side, height: side }))
+  expect(firstView(screen, large!, urgent)).toEqual(fitView(screen, urgent))
+  expect(firstView(screen, large!, null)).toEqual(fitView(screen, large!))
+  expect(firstView(screen, small!, urgent)).toEqual(fitView(screen, small!))
 })

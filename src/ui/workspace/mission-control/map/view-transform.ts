@@ -24,13 +24,22 @@ export const zoomLevelOf = ({ k }: View): ZoomLevel => (k < 0.45 ? 'far' : k < 0
 const clamp = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value))
 
 /** Of the names on the cards, in the map's own pixels. It grows in steps, since each change draws every card anew. */
-export const farNameSize = ({ k }: View) => clamp(32, Math.round(11 / k / 16) * 16, 80)
+export const farNameSize = ({ k }: View) => clamp(32, Math.ceil(11 / k / 8) * 8, 80)
 
 /** The whole map, between the overlays. */
 export function fitView(screen: Size, map: Size): View {
   const room = screen.height - topRoom - bottomRoom
   const k = Math.max(0.01, Math.min(1.4, (screen.width - sideRoom) / map.width, room / map.height))
   return { k, x: (screen.width - map.width * k) / 2, y: topRoom + Math.max(0, (room - map.height * k) / 2) }
+}
+
+/** From further away the names of agents cannot be read. */
+const readableZoom = 0.25
+
+/** The whole map, or of a large one only what is urgent. */
+export function firstView(screen: Size, map: Size, urgent: Size | null): View {
+  const whole = fitView(screen, map)
+  return urgent && whole.k < readableZoom ? fitView(screen, urgent) : whole
 }
 
 /** Keeps the point of the screen where it is. */

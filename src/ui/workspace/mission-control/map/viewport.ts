@@ -5,6 +5,7 @@ import {
   cardView,
   centredOn,
   farNameSize,
+  firstView,
   fitView,
   onScreen,
   type Size,
@@ -35,8 +36,8 @@ export interface MapViewport {
   /** Where the view stands between two movements. */
   readonly resting: ReadableStore<RestingView>
   attach(elements: MapElements, onMove: () => void): () => void
-  /** The map has this size now. It is shown whole until the person moves it. */
-  setMap(size: Size): void
+  /** The map has this size now. Until the person moves it, it is shown whole, or the urgent part of a large one. */
+  setMap(size: Size, urgent: Size | null): void
   fit(): void
   /** Without a point, around the middle. */
   zoomBy(factor: number, point?: { x: number; y: number }): void
@@ -59,9 +60,12 @@ export function createMapViewport(): MapViewport {
   const resting = createSnapshotStore<RestingView>({ view: { x: 0, y: 0, k: 1 }, screen: { width: 0, height: 0 } })
   let { view, screen } = resting.getSnapshot()
   let map: Size = { width: 1, height: 1 }
+  let urgentPart: Size | null = null
   let elements: MapElements | null = null
   let tellMove: () => void = () => undefined
   let isMoved = false
+  /** The person asked for all of it. */
+  let isWholeWanted = false
   let writtenZoom = 0
   let frame = 0
   let restTimer: ReturnType<typeof setTimeout> | undefined
@@ -127,9 +131,9 @@ export function createMapViewport(): MapViewport {
   const middle = () => ({ x: screen.width / 2, y: screen.height / 2 })
   const fitted = () => fitView(screen, map)
 
-  function showWhole(): void {
+  function showUnmoved(): void {
     cancelAnimationFrame(frame)
-    show(fitted())
+    show(isWholeWanted ? fitted() : firstView(screen, map, urgentPart))
   }
 
   return {
@@ -144,7 +148,7 @@ export function createMapViewport(): MapViewport {
         screen = { width, height }
         if (!isMoved) {
           aspect.set(Math.max(0.25, Math.round((width / height) * 4) / 4))
-          showWhole()
+          showUnmoved()
         } else rest()
       })
       observer.observe(next.root)
@@ -155,17 +159,19 @@ export function createMapViewport(): MapViewport {
         elements = null
       }
     },
-    setMap(size) {
+    setMap(size, urgent) {
       map = size
+      urgentPart = urgent
       // Its labels may be new.
       writtenZoom = 0
       if (screen.width === 0) return
       if (isMoved) write()
-      else showWhole()
+      else showUnmoved()
     },
     fit() {
       animate(fitted())
       isMoved = false
+      isWholeWanted = true
     },
     zoomBy(factor, point) {
       const next = zoomAt(view, factor, point ?? middle(), fitted())

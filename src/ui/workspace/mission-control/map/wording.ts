@@ -7,7 +7,7 @@ import { stateLabels } from './map-threads.ts'
 export function statusLine(card: CardLayout): string {
   const { needs, working, waiting, threads, subagents, loading, failed, reasons } = card
   const parts = [
-    needs > 0 && `${formatCount(needs)} need you`,
+    needs > 0 && counted(needs, 'needs you', 'need you'),
     working > 0 && `${formatCount(working)} working`,
     waiting > 0 && `${formatCount(waiting)} waiting`,
   ].filter(Boolean)
