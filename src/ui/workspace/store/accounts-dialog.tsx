@@ -77,7 +77,8 @@ export function AccountsDialog(props: AccountsDialogProps) {
         </DialogBody>
         <DialogFooter align="between">
           <Text as="p" tone="muted" className="text-ui-compact">
-            {canAdd ? 'Authorization opens in your browser.' : 'Organization admins can add team accounts.'}
+            {canAdd && 'Authorization opens in your browser.'}
+            {!isAdmin && 'Organization admins can add team accounts.'}
           </Text>
           {canAdd && (
             <Button

@@ -118,7 +118,7 @@ export function AppsAndServers({ data, organizationId }: AppsAndServersProps) {
       )}
       {page && agent && (
         <div ref={agentApps} tabIndex={-1} className="scroll-mt-8 pt-10 outline-none">
-          <Text as="h2" weight="semibold" dir="auto" className="px-2">
+          <Text as="h2" weight="semibold" dir="auto" className="px-2 wrap-anywhere">
             Apps of {agent.name}
           </Text>
           <AgentApps key={agent.id} onChanged={refetch} />

@@ -13,7 +13,7 @@ import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { AccountsDialog } from './accounts-dialog.tsx'
 import { AddMcpServerForm } from './add-mcp-form.tsx'
-import { countIn, createStoreSearch, type StoreCard } from './catalogue.ts'
+import { countIn, createStoreSearch, type StoreCard, unlistedApps } from './catalogue.ts'
 import { CategoryBrowser } from './category-browser.tsx'
 import { addMcpServer, mcpDraftOf } from './mcp-draft.ts'
 import { OrganizationAppCard, ProviderCard } from './provider-card.tsx'
@@ -51,7 +51,7 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
   const searchStore = useMemo(() => createStoreSearch(page), [page])
   const catalogue = useMemo(() => searchStore(search), [searchStore, search])
   const withAccounts = useMemo(() => new Set(page.connections.map(({ toolkit }) => toolkit)), [page])
-  const openEntry = page.catalog.find(({ toolkit }) => toolkit === openToolkit)
+  const openEntry = [...page.catalog, ...unlistedApps(page)].find(({ toolkit }) => toolkit === openToolkit)
   const isBusy = pending !== null
   const searchField = useRef<HTMLInputElement>(null)
   useEffect(() => {

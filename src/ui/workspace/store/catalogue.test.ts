@@ -9,7 +9,10 @@ const page: AppConnectionsPage = {
     { toolkit: 'googlesheets', name: 'Google Sheets', certification: 'preview' },
     { toolkit: 'constructor', name: 'Constructor', catalog_section: 'education' },
   ],
-  connections: [{ id: 'agent_connection_1', toolkit: 'jira', name: 'Harbour board', status: 'active' }],
+  connections: [
+    { id: 'agent_connection_1', toolkit: 'jira', name: 'Harbour board', status: 'active' },
+    { id: 'agent_connection_2', toolkit: 'mcp_1', name: 'Tides', status: 'pending' },
+  ],
   connected_counts: { jira: 1 },
 }
 
@@ -23,7 +26,7 @@ test.each([
     '',
     [
       ['quillmar', 'slack', 'github', 'gitlab'],
-      ['connected', 'jira'],
+      ['connected', 'jira', 'mcp_1'],
       ['popular', 'googlesheets', 'jira'],
     ],
     [
@@ -35,6 +38,7 @@ test.each([
   ['git', [['quillmar', 'github', 'gitlab']], [['developer_tools_devops', 'github']]],
   // By the name that somebody gave to the account.
   [' board HARBOUR', [['connected', 'jira']], [['apps', 'jira']]],
+  ['tides', [['connected', 'mcp_1']], []],
   ['nothing of it', [], []],
 ])('finds "%s"', (search, lead, categories) => {
   const found = createStoreSearch(page)(search)

@@ -11,6 +11,24 @@ export const providerPresentation = ({ toolkit, category, description }: Catalog
   }
 }
 
+/** Servers that the organization added itself are in no catalogue. Each has an account that names it. */
+export function unlistedApps({ catalog, connections }: AppConnectionsPage): CatalogEntry[] {
+  const known = new Set(catalog.map(({ toolkit }) => toolkit))
+  return connections.flatMap(({ toolkit, name }) => {
+    if (known.has(toolkit)) return []
+    known.add(toolkit)
+    return [
+      {
+        toolkit,
+        name,
+        category: 'Custom',
+        description: 'Added by your organization.',
+        can_create_account: false,
+      },
+    ]
+  })
+}
+
 export type StoreCard =
   | { readonly kind: 'app'; readonly entry: CatalogEntry }
   | { readonly kind: 'organization'; readonly app: OrganizationApp }
@@ -41,14 +59,12 @@ const appCards = (entries: readonly CatalogEntry[]): StoreCard[] =>
   entries.map((entry): StoreCard => ({ kind: 'app', entry }))
 
 /** Prepares the catalogue once, so that each typed letter only has to look through it. */
-export function createStoreSearch({
-  catalog,
-  connections,
-  connected_counts: connected,
-}: AppConnectionsPage): SearchStore {
+export function createStoreSearch(page: AppConnectionsPage): SearchStore {
+  const { catalog, connections, connected_counts: connected } = page
+  const unlisted = unlistedApps(page)
   const accounts = Map.groupBy(connections, ({ toolkit }) => toolkit)
   const texts = new Map(
-    catalog.map((entry) => {
+    [...catalog, ...unlisted].map((entry) => {
       const { category, description } = providerPresentation(entry)
       const names = (accounts.get(entry.toolkit) ?? []).map(({ name }) => name)
       return [entry, [entry.name, entry.toolkit, category, description, ...names].join(' ').toLowerCase()]
@@ -56,7 +72,8 @@ export function createStoreSearch({
   )
   return (search) => {
     const words = searchWords(search)
-    const entries = catalog.filter((entry) => words.every((word) => texts.get(entry)!.includes(word)))
+    const isFound = (entry: CatalogEntry) => words.every((word) => texts.get(entry)!.includes(word))
+    const entries = catalog.filter(isFound)
     const lead: StoreSection[] = [
       {
         key: 'quillmar',
@@ -70,7 +87,10 @@ export function createStoreSearch({
         key: 'connected',
         title: 'Connected',
         description: 'Your organization’s connected accounts.',
-        cards: appCards(entries.filter(({ toolkit }) => countIn(connected, toolkit) > 0)),
+        cards: appCards([
+          ...entries.filter(({ toolkit }) => countIn(connected, toolkit) > 0),
+          ...unlisted.filter(isFound),
+        ]),
       },
       {
         key: 'popular',
