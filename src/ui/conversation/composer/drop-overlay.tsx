@@ -17,13 +17,26 @@ export function useFileDropOverlay(composer: RefObject<MessageComposerHandle | n
       <DropOverlay
         locked={dragged.locked}
         onLeave={() => setDragged(null)}
-        onDrop={(files) => {
+        onDrop={(files, folders) => {
           setDragged(null)
-          composer.current?.addFiles(files)
+          composer.current?.addFiles(files, folders)
         }}
       />
     ),
   }
+}
+
+/** A folder looks like a file of a few bytes there, and only its entry tells. */
+function droppedFiles({ items }: DataTransfer): [files: File[], folders: string[]] {
+  const files: File[] = []
+  const folders: string[] = []
+  for (const item of items) {
+    const entry = item.webkitGetAsEntry()
+    const file = item.getAsFile()
+    if (entry?.isDirectory) folders.push(entry.name)
+    else if (file) files.push(file)
+  }
+  return [files, folders]
 }
 
 function DropOverlay({
@@ -33,7 +46,7 @@ function DropOverlay({
 }: {
   locked: boolean
   onLeave: () => void
-  onDrop: (files: File[]) => void
+  onDrop: (files: readonly File[], folders: readonly string[]) => void
 }) {
   const overlay = useRef<HTMLDivElement>(null)
   const leave = useEffectEvent(onLeave)
@@ -55,7 +68,7 @@ function DropOverlay({
       }}
       onDrop={(event) => {
         event.preventDefault()
-        onDrop([...event.dataTransfer.files])
+        onDrop(...droppedFiles(event.dataTransfer))
       }}
     >
       <div className="pointer-events-none grid size-full place-items-center rounded-xl border border-dashed border-line-control text-ui-body font-medium">

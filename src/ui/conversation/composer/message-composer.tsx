@@ -48,7 +48,8 @@ export interface NativeFiles {
 }
 
 export interface MessageComposerHandle {
-  addFiles(files: readonly File[]): void
+  /** `folders` were among them, and are refused by name. */
+  addFiles(files: readonly File[], folders?: readonly string[]): void
   /** The text field, unless it is locked. */
   focusTarget(): HTMLElement | null
   readonly locked: boolean
@@ -149,9 +150,9 @@ export function MessageComposer({
   const setText = (text: string) => onChange((current) => ({ ...current, text }))
   const focusTarget = () => (locked ? null : (frame.current?.querySelector<HTMLElement>(editableFields) ?? null))
 
-  const addFiles = (added: readonly File[]) => {
-    if (locked || added.length === 0) return
-    if (!nativeFiles) files.add(added)
+  const addFiles = (added: readonly File[], folders: readonly string[] = []) => {
+    if (locked || added.length + folders.length === 0) return
+    if (!nativeFiles) files.add(added, folders)
     else if (nativeFiles.canChoose) nativeFiles.add?.(added)
   }
 

@@ -6,6 +6,7 @@ import {
   checkNewAttachments,
   createAttachmentDrafts,
   isAttachmentDraft,
+  sortNewFiles,
 } from '#ui/state/api/attachments.ts'
 import { createDraftUploads } from './draft-uploads.ts'
 import { type DraftUpdate, shownAttachments } from './send-rules.ts'
@@ -43,15 +44,17 @@ export function useAttachments({
     error,
     clearError: () => setError(null),
 
-    add(files: readonly File[]) {
-      setError(null)
+    add(files: readonly File[], folders?: readonly string[]) {
       if (!upload) return setError('Files can’t be attached here.')
+      const { taken, refusal } = sortNewFiles(files, folders)
+      setError(refusal)
+      if (taken.length === 0) return
       try {
-        checkNewAttachments(stored, files)
+        checkNewAttachments(stored, taken)
       } catch (reason) {
         return setError(errorText(reason, 'Could not add files.'))
       }
-      const added = createAttachmentDrafts(files)
+      const added = createAttachmentDrafts(taken)
       change((current) => [...current, ...added])
       for (const { id, file } of added) if (file) start(id, file, upload)
     },

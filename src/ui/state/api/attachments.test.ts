@@ -7,6 +7,7 @@ import {
   createAttachmentDrafts,
   readInlineImageChunks,
   readyAttachments,
+  sortNewFiles,
   stripAttachmentFiles,
   type Attachment,
   type AttachmentDraft,
@@ -30,15 +31,26 @@ const limit = 2_147_483_648
 
 test.each<[string | null, Attachment[], File[]]>([
   ['Send or remove the files already attached first.', [inline], [fileOf(0)]],
-  ['Attach up to 20 files.', Array(19).fill(ready), [fileOf(1), fileOf(0)]],
+  ['Attach up to 20 files.', Array(19).fill(ready), [fileOf(1), fileOf(1)]],
   [null, Array(18).fill(ready), [fileOf(1), fileOf(1)]],
-  ['b.txt is empty.', [], [fileOf(limit + 1), fileOf(0, 'b.txt')]],
   ['Attachments must total 2 GB or less.', [ready], [fileOf(limit)]],
   [null, [ready], [fileOf(limit - 1)]],
 ])('new files: %s', (message, attached, files) => {
   const check = () => checkNewAttachments(attached, files)
   if (message === null) expect(check).not.toThrow()
   else expect(check).toThrow(message)
+})
+
+test('folders and empty files are refused by name, and the rest is taken', () => {
+  const good = fileOf(3, 'good.txt')
+  expect(sortNewFiles([fileOf(0, 'b.txt'), good], ['Photos'])).toEqual({
+    taken: [good],
+    refusal: 'Photos is a folder. b.txt is empty.',
+  })
+  expect(sortNewFiles([good]).refusal).toBe(null)
+  expect(sortNewFiles([], ['A', 'B', 'C', 'D', 'E']).refusal).toMatch(
+    /^A .* C is a folder\. 2 more can’t be attached\.$/,
+  )
 })
 
 test.each<[string | null, Attachment[] | undefined]>([

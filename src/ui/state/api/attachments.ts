@@ -39,14 +39,25 @@ export function attachmentByteSize(attachment: Attachment): number {
 
 const total = (sizes: readonly number[]): number => sizes.reduce((sum, size) => sum + size, 0)
 
+const namedRefusals = 3
+
+/** Parts what can be attached from what cannot: `folders` by name, and empty files. The refusal says which. */
+export function sortNewFiles(files: readonly File[], folders: readonly string[] = []) {
+  const refusals = [
+    ...folders.map((name) => `${name} is a folder.`),
+    ...files.filter(({ size }) => size === 0).map(({ name }) => `${name} is empty.`),
+  ]
+  const more = refusals.length - namedRefusals
+  const said = [...refusals.slice(0, namedRefusals), ...(more > 0 ? [`${more} more can’t be attached.`] : [])]
+  return { taken: files.filter(({ size }) => size > 0), refusal: said.length > 0 ? said.join(' ') : null }
+}
+
 /** Throws what the person should read when the files cannot join those already attached. */
 export function checkNewAttachments(attached: readonly Attachment[], files: readonly File[]): void {
   if (!attached.every(isAttachmentDraft)) throw new Error('Send or remove the files already attached first.')
   if (attached.length + files.length > attachmentLimits.count) {
     throw new Error(`Attach up to ${attachmentLimits.count} files.`)
   }
-  const emptyFile = files.find((file) => file.size === 0)
-  if (emptyFile) throw new Error(`${emptyFile.name} is empty.`)
   if (total(attached.map(attachmentByteSize)) + total(files.map((file) => file.size)) > attachmentLimits.totalBytes) {
     throw new Error('Attachments must total 2 GB or less.')
   }
