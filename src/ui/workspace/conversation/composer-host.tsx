@@ -16,13 +16,14 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
-import { AgentHost } from '../side-panel/side-panel-pane.tsx'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { focusComposer } from './composer-focus.ts'
 import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 const useExecutionChip = lateCode(() => import('#ui/agent/threads/thread/execution-chip.tsx'), { isOptional: true })
+
+const AgentHost = lateComponent(async () => (await import('../side-panel/agent-host.tsx')).AgentHost, { isRare: true })
 
 const AvatarDialog = lateComponent(
   async () => (await import('#ui/agent/settings/avatar/avatar-dialog.tsx')).AvatarDialog,
@@ -177,7 +178,7 @@ function AgentComposer({
         onSubmit={() => void submit()}
       />
       {isChangingAvatar && (
-        <AgentHost>
+        <AgentHost fallback={null}>
           <AvatarDialog fallback={null} onClose={() => setIsChangingAvatar(false)} />
         </AgentHost>
       )}

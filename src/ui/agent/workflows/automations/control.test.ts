@@ -75,6 +75,17 @@ test('a start whose answer was lost is repeated under its id; a refused or succe
   expect(new Set([lost, afterRefusal, afterSuccess]).size).toBe(3)
 })
 
+test('who comes back after a start whose answer was lost, repeats it', async () => {
+  const signIn = {}
+  const before = await openOn('a', signIn)
+  const started = before.control.runNow({})
+  before.held[0]!.reject(new Error('The line is cut'))
+  await started
+  const after = await openOn('a', signIn)
+  void after.control.runNow({})
+  expect(after.requestIds()).toEqual(before.requestIds())
+})
+
 test('an answer that comes after the person went elsewhere changes nothing, and ends its request', async () => {
   const { control, held, state, requestIds } = await openOn('a')
   const started = control.runNow({})

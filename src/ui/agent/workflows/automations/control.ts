@@ -123,12 +123,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   let load = new AbortController()
   let runsLoad = new AbortController()
   let startingIn: number | null = null
-  /** The request ids of starts whose answer was lost. The same start again gives the same run. */
-  const requestIds = new Map<string, string>()
-  /** Definitions that are being written. Whoever goes elsewhere meanwhile finds theirs again. */
-  const drafts = signIn ? keptValuesOf(signIn) : new Map<string, unknown>()
+  /**
+   * For whoever goes elsewhere meanwhile: definitions that are being written, and the request ids of starts whose answer
+   * was lost. The same start again gives the same run.
+   */
+  const kept = signIn ? keptValuesOf(signIn) : new Map<string, unknown>()
   const draftName = () => `definition:${state().automation?.id}`
-  const keptDraft = () => drafts.get(draftName()) as Draft | undefined
+  const keptDraft = () => kept.get(draftName()) as Draft | undefined
 
   const invalidate = () => {
     generation++
@@ -268,7 +269,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     },
     setDraft(text) {
       const { automation } = state()
-      if (automation) drafts.set(draftName(), { text, revision: keptDraft()?.revision ?? automation.revision })
+      if (automation) kept.set(draftName(), { text, revision: keptDraft()?.revision ?? automation.revision })
       update({ draft: text })
     },
     async save() {
@@ -277,7 +278,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       const current = generation
       const name = draftName()
       const finish = (changed: Automation) => {
-        drafts.delete(name)
+        kept.delete(name)
         if (current === generation) update({ automation: changed, editing: false, saving: false })
       }
       update({ saving: true, error: null })
@@ -293,13 +294,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
         noteFailure(error)
         if (!newer) return update({ error: failureText(error), saving: false })
         // Now the person knows, and the next save goes over it.
-        if (!drafts.has(name)) drafts.set(name, { text: draft, revision: automation.revision })
+        if (!kept.has(name)) kept.set(name, { text: draft, revision: automation.revision })
         update({ automation: newer.automation, isOutdated: true, saving: false })
       }
     },
     cancel() {
       const { selected } = state()
-      drafts.delete(draftName())
+      kept.delete(draftName())
       update({ editing: false })
       if (selected !== null) show(selected)
     },
@@ -308,22 +309,22 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       if (!automation?.can_run || selected === null || startingIn === generation) return false
       const current = generation
       const versionId = automation.version.id
-      const runKey = stableJson([versionId, input])
-      const requestId = requestIds.get(runKey) ?? crypto.randomUUID()
-      requestIds.set(runKey, requestId)
+      const runKey = `start:${stableJson([call.agentId, versionId, input])}`
+      const requestId = kept.get(runKey) ?? crypto.randomUUID()
+      kept.set(runKey, requestId)
       startingIn = current
       update({ starting: true, error: null })
       try {
         const body = { version_id: versionId, request_id: requestId, input }
         const run = await api.runAutomation({ ...call, automationKey: selected, body })
         // Also when the person is elsewhere by now: the next start is a new one.
-        requestIds.delete(runKey)
+        kept.delete(runKey)
         if (current !== generation) return false
         update({ openedRun: run, starting: false })
         void loadRuns(selected)
         return true
       } catch (error) {
-        if (isRefusal(error)) requestIds.delete(runKey)
+        if (isRefusal(error)) kept.delete(runKey)
         if (current !== generation) return false
         noteFailure(error)
         update({ error: failureText(error), starting: false })
