@@ -212,7 +212,9 @@ function CreateForm({ state, store, organizationId, onSubmit, children }: Create
   const canCreate = useShell(canCreateAgents)
   const isLocked = pending || operation !== null
   const nameField = useRef<HTMLInputElement>(null)
-  const nameErrors = fieldErrors?.name
+  const { name: nameErrors, ...otherErrors } = fieldErrors ?? {}
+  // What has no field of its own here is said above them all.
+  const notice = nameErrors ? Object.values(otherErrors).flat().join(' ') : error
   useEffect(() => {
     if (nameErrors) nameField.current?.focus()
   }, [nameErrors])
@@ -224,9 +226,9 @@ function CreateForm({ state, store, organizationId, onSubmit, children }: Create
       }}
       className="flex flex-col gap-6"
     >
-      {error && !nameErrors && (
+      {notice && (
         <div ref={showNotice}>
-          <Callout tone="danger" description={error} />
+          <Callout tone="danger" description={notice} />
         </div>
       )}
       {operation && !pending && (

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isWebUrl } from '#shared/checks.ts'
 import { firstGraphemes } from '#shared/graphemes.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -80,6 +80,12 @@ function AppPage({ data, cursors, onShow, onOpen }: AppPageProps) {
   const cursor = cursors.at(-1)
   const pages = data.teamApps(cursor)
   const page = useRow(pages, 'page')?.value
+  const { onLineBack } = useWorkspace().api.conversations
+  const hasFailed = page?.error !== undefined
+  useEffect(
+    () => (hasFailed ? onLineBack(() => void pages.utils.refetch().catch(() => undefined)) : undefined),
+    [hasFailed, onLineBack, pages],
+  )
   if (!page)
     return (
       <p role="status" className="m-0 text-fg-muted">

@@ -20,6 +20,11 @@ test.each([
   ],
   ['nothing without an end', stream(delta('Ledger asks.')), null],
   ['nothing of an answer that broke off', stream(delta('Led'), { type: 'response.incomplete' }, completed('x')), null],
+  [
+    'no marks',
+    stream(completed('**Ledger** asks *you* about `tax_id` in [May](https://a.example).')),
+    'Ledger asks you about tax_id in May.',
+  ],
   ['an end without an empty line', stream(completed('Ledger asks.')).trimEnd(), 'Ledger asks.'],
 ])('a briefing gives %s', (_, text, result) => {
   expect(readInboxSummaryStream(text)).toBe(result)

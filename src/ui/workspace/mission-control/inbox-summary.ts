@@ -53,6 +53,14 @@ export function buildInboxSummaryRequest({ items, counts }: AttentionDigest): ob
   }
 }
 
+/** The model writes marks now and then, whatever it is told, and the briefing is plain text. */
+const withoutMarks = (text: string): string =>
+  text
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, '$1')
+    .replace(/(\*\*|__|`)(.+?)\1/g, '$2')
+    .replace(/(?<![\p{L}\d*])\*([^*\n]+)\*/gu, '$1')
+    .replace(/^\s*(?:#{1,6}|[-*+>])\s+/gm, '')
+
 function completedText(response: unknown): string {
   const output = isObject(response) && Array.isArray(response.output) ? (response.output as unknown[]) : []
   return output
@@ -87,7 +95,7 @@ export function readInboxSummaryStream(stream: string): string | null {
   // The last event may end with the stream instead of with an empty line.
   parser.feed('\n\n')
   if (hasFailed || completed === null) return null
-  return clip(completed || running, maxSummaryLength) || null
+  return clip(withoutMarks(completed || running), maxSummaryLength) || null
 }
 
 /** Moves the key to the newest place and forgets the oldest. */

@@ -1,3 +1,4 @@
+import { counted } from '#ui/base/common/counted.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -23,7 +24,7 @@ export function MissionControlSidebarButton({ count, open, disabled, onClick }: 
       id={buttonId}
       type="button"
       title="Mission Control"
-      aria-label={count > 0 ? `Mission Control, ${count} need you` : 'Mission Control'}
+      aria-label={count > 0 ? `Mission Control, ${counted(count, 'needs you', 'need you')}` : 'Mission Control'}
       aria-pressed={open}
       disabled={disabled}
       onClick={onClick}

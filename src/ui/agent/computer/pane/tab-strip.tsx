@@ -30,9 +30,10 @@ export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, onRestor
   const row = useRef<HTMLDivElement>(null)
   const selectedTab = () => row.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')
 
+  const selectedTitle = tabs.find(({ id }) => id === selected)?.title
   useEffect(() => {
     selectedTab()?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [selected, tabs.length])
+  }, [selected, selectedTitle, tabs.length])
 
   useEffect(() => {
     const element = row.current

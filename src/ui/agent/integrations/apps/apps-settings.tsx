@@ -22,7 +22,13 @@ export function AppsSettings() {
     <>
       {page && offersCatalog(page) && (
         <HeaderActions>
-          <Button variant="outline" size="compact" icon={Plus} onClick={() => setIsBrowsing(true)}>
+          <Button
+            variant="outline"
+            size="compact"
+            icon={Plus}
+            aria-label="Add an integration"
+            onClick={() => setIsBrowsing(true)}
+          >
             Add
           </Button>
         </HeaderActions>

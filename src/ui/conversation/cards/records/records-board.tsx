@@ -44,7 +44,7 @@ function BoardGroup({ spec, group, groupField, records, limit }: BoardGroupProps
   return (
     <section>
       <h4>
-        {group} <span className="card-muted">{records.length}</span>
+        {group} <span className="card-muted shrink-0">{records.length}</span>
       </h4>
       {records.length === 0 && <p className="card-quiet">None</p>}
       <ul>

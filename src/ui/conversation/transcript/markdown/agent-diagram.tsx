@@ -36,7 +36,13 @@ export function AgentDiagram({ source, code }: AgentDiagramProps) {
     else window.open(url, '_blank', 'noopener,noreferrer')
   }
   return (
-    <figure className="agent-diagram" dir="ltr" onClick={openLink} dangerouslySetInnerHTML={{ __html: diagram.svg }} />
+    <figure
+      aria-label="Diagram"
+      className="agent-diagram"
+      dir="ltr"
+      onClick={openLink}
+      dangerouslySetInnerHTML={{ __html: diagram.svg }}
+    />
   )
 }
 

@@ -32,6 +32,8 @@ const levelCount = 40
 const sampleRate = 24_000
 const quietLevel = 0.08
 const sentShownMs = 1800
+/** Nobody says anything in this time: it was a click. */
+const clickMs = 300
 const sendFailure = 'Message could not be sent. Your transcript is in the draft for retry.'
 
 const silence = Array.from({ length: levelCount }, () => quietLevel)
@@ -47,6 +49,7 @@ export function createDictationStore(): DictationStore {
   const store = createSnapshotStore(idle)
   let current: { readonly session: LateSession<Dictation>; readonly onBusy: DictationStart['onBusy'] } | null = null
   let samples = 0
+  let startedAt = 0
   const change = (patch: Partial<DictationSnapshot>) => store.set({ ...store.getSnapshot(), ...patch })
 
   function rest(error: string | null): void {
@@ -92,6 +95,7 @@ export function createDictationStore(): DictationStore {
     start({ createSession, onTranscript, onBusy }) {
       if (current) return
       samples = 0
+      startedAt = Date.now()
       store.set({ ...idle, state: 'connecting' })
       const session = beginLate(
         async (whileOn) => {
@@ -110,7 +114,10 @@ export function createDictationStore(): DictationStore {
       current = { session, onBusy }
       onBusy(true)
     },
-    finish: () => current?.session.tell((dictation) => dictation.finish()),
+    finish() {
+      if (current && Date.now() - startedAt < clickMs) rest('Hold to talk')
+      else current?.session.tell((dictation) => dictation.finish())
+    },
     cancel,
     stopListening() {
       if (['connecting', 'listening'].includes(store.getSnapshot().state)) cancel()

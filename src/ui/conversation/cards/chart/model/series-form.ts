@@ -33,7 +33,7 @@ export function arrangeSeries(spec: ChartSpec, data: KeyedData, width: number): 
     if (isCrowded || barWidth < leastBarWidth) {
       kind = 'line'
       why += `, but ${isCrowded ? `${primaries.length} series` : `${keys.length} points`} do not fit side by side, so lines`
-      notes.push('Bars were asked for. They do not fit at this width, so this is a line.')
+      notes.push(`${isAsked ? 'Bars were asked for. They' : 'Bars'} do not fit at this width, so this is a line.`)
     }
   }
 
