@@ -55,14 +55,14 @@ const trustSystem = lazily(async () => {
 })
 
 export function createHttpClient(findProxy: FindProxy = async () => null): HttpClient {
-  // Loaded with the first request, since it is large.
-  let library: Promise<typeof import('undici')> | null = null
+  // Large: it comes while the browser starts, since the page would have to wait if it came with the first request.
+  const library = import('undici')
   /** By the proxy that they go through. */
   const connections = new Map<string, Dispatcher>()
 
   async function connectionsTo(address: URL): Promise<Dispatcher> {
     const proxy = await findProxy(address)
-    const { Agent, EnvHttpProxyAgent } = await (library ??= import('undici'))
+    const { Agent, EnvHttpProxyAgent } = await library
     const key = proxy ? `${proxy.address} ${proxy.exceptions}` : ''
     if (proxy) await trustSystem()
     const known = connections.get(key)
@@ -84,7 +84,7 @@ export function createHttpClient(findProxy: FindProxy = async () => null): HttpC
   return {
     async fetch(address, init) {
       const dispatcher = await connectionsTo(new URL(address))
-      const { fetch } = await library!
+      const { fetch } = await library
       try {
         const answer = await fetch(address, { ...init, dispatcher } as object)
         return withSpeakingBody(answer as unknown as Response, init?.signal)
