@@ -13,13 +13,14 @@ const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
 const firstGroups = Object.entries({
   // With all that it imports, so that it need not wait for the others.
   early: /\/src\/ui\/early\.ts$/,
-  react: /\/node_modules\/(react|react-dom|scheduler)\//,
-  tanstack: /\/node_modules\/@tanstack\//,
   libraries: /\/node_modules\//,
   state: /\/src\/(shared|bridge|ui\/state)\//,
   conversation: /\/src\/ui\/conversation\//,
   page: /\/src\/ui\//,
 }).map(([name, test]) => ({ name, test, tags: ['$initial' as const] }))
+
+/** Nearly every last view needs it. It brings along what it shares with other code, so that few files have to arrive. */
+const markdownGroup = { name: 'markdown', test: /\/markdown-renderer\.tsx$/ }
 
 /**
  * The page's files stand at its end, so that the window has its colour before they are there. The style comes first,
@@ -96,7 +97,7 @@ export default defineConfig({
     // The page reads its files side by side, each on a thread of its own, so one large one would keep it waiting.
     rolldownOptions: {
       input: resolve(import.meta.dirname, 'src/ui/index.html'),
-      output: { codeSplitting: { groups: firstGroups } },
+      output: { codeSplitting: { groups: [...firstGroups, markdownGroup] } },
     },
   },
 })

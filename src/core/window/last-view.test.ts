@@ -18,6 +18,8 @@ test('the last view is for its own user, in its own build, until the sign-out', 
   const pageFolder = await makeTemporaryFolder()
   await mkdir(join(pageFolder, 'assets'))
   await writeFile(join(pageFolder, 'assets', 'style.css'), 'p::before{content:"</style>"}')
+  await writeFile(join(pageFolder, 'assets', 'late.js'), 'import{a}from"./more.js";import("./later.js")')
+  await writeFile(join(pageFolder, 'assets', 'more.js'), 'export let a')
   await writeFile(join(pageFolder, 'index.html'), page)
   const view: LastView = {
     id: 'window',
@@ -27,7 +29,7 @@ test('the last view is for its own user, in its own build, until the sign-out', 
     pixelRatio: 1,
     isDark: false,
     attributes: { style: 'color:"$&"' },
-    lateCode: [],
+    lateCode: ['()=>import(`./late.js`)'],
     rules: '',
     places: '',
     html: '<p>A secret for $1</p>',
@@ -57,6 +59,10 @@ test('the last view is for its own user, in its own build, until the sign-out', 
   expect(shown).toContain('<p>A secret for $1</p></div><div id="root" inert aria-hidden="true">')
   expect(shown).toContain('<html style="color:&#34;$&#38;&#34;">')
   expect(shown).toContain('p::before{content:"<\\/style>"}')
+  expect([...shown!.matchAll(/modulepreload".*?href="(.*?)"/g)].map(([, file]) => file)).toEqual([
+    '/assets/late.js',
+    '/assets/more.js',
+  ])
   // A reload shows the page as it is.
   expect(await store.document()).toBeNull()
 

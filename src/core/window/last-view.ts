@@ -24,6 +24,33 @@ const stylesheet = /<link rel="stylesheet"[^>]*href="([^"]*)"[^>]*>/
 /** The build puts it behind the content. The first frame waits for it. */
 const font = /<link rel="preload"[^>]*>/
 
+/** A built file, as the code beside it names it. */
+const script = /["`/]([^"`/]+\.js)["`]/g
+/** What a built file needs before it runs stands at its beginning. */
+const needs = /^(?:(?:import|export)\b[^;]*;\s*)*/
+
+const scriptsIn = (text: string) => [...text.matchAll(script)].map(([, name]) => name!)
+
+/** Lets the code that came late arrive with the first scripts. Else the page would ask for it only once it runs. */
+async function withLateCode(
+  document: string,
+  lateCode: readonly string[],
+  readText: (addressPath: string) => Promise<string>,
+): Promise<string> {
+  const known = new Set(scriptsIn(document))
+  const links: string[] = []
+  const add = async (code: string): Promise<void> => {
+    const names = scriptsIn(code).filter((name) => !known.has(name))
+    for (const name of names) {
+      known.add(name)
+      links.push(`<link rel="modulepreload" crossorigin href="/assets/${name}">`)
+    }
+    await Promise.all(names.map(async (name) => add(needs.exec(await readText(`/assets/${name}`))![0])))
+  }
+  await add(lateCode.join())
+  return document.replace('</body>', () => `${links.join('')}</body>`)
+}
+
 /** Puts the view into the page's document, with its style, for which the first frame would else have to wait. */
 export function documentWith(view: LastView, document: string, css: string): string {
   const { width, height, pixelRatio, isDark, attributes, lateCode, rules, places, html } = view
@@ -87,7 +114,8 @@ export function createLastViewStore(collaborators: {
     if (!view || !document.includes(`"${view.script}"`)) return null
     const [, address] = stylesheet.exec(document) ?? []
     if (!address) return null
-    return documentWith(view, document, await readText(address))
+    const [whole, css] = await Promise.all([withLateCode(document, view.lateCode, readText), readText(address)])
+    return documentWith(view, whole, css)
   }
 
   return {
