@@ -42,6 +42,10 @@ async function keepLastView(workspace: WorkspaceController, signal: AbortSignal)
 
 const viewStands = Promise.withResolvers<void>()
 
+/** Before its first frame the page waits for the core now and then. It is not idle then. */
+const isShown = Promise.withResolvers<void>()
+if (!standIn) isShown.resolve()
+
 function createController(): WorkspaceController {
   if (!globalThis.quillmar || !earlyReads) throw new Error('The page runs outside of the application')
   const { status, persistence } = earlyReads
@@ -52,6 +56,7 @@ function createController(): WorkspaceController {
       activityRuntime,
       ...(hasAnalytics && { reportSendTiming: (report) => reportSendTiming?.(report) }),
       async whenIdle() {
+        await isShown.promise
         await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
         crashMark.viewStands()
         viewStands.resolve()
@@ -97,7 +102,7 @@ export function DesktopApp() {
   useEffect(() => {
     const life = new AbortController()
     if (hasAnalytics) startAnalytics(workspace, life.signal).catch(() => undefined)
-    if (standIn) void takeOver(workspace, standIn)
+    if (standIn) void takeOver(workspace, standIn).finally(isShown.resolve)
     void keepLastView(workspace, life.signal)
     // When the page goes, the cache may be closed already.
     const storeDraft = () => void workspace.flushDraft().catch(() => undefined)
