@@ -21,8 +21,9 @@ const limitMs = 500
 const escapeValue = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
 const stylesheet = /<link rel="stylesheet"[^>]*href="([^"]*)"[^>]*>/
-/** The build puts it behind the content. The first frame waits for it. */
+/** The build puts both behind the content. The first frame waits for them. */
 const font = /<link rel="preload"[^>]*>/
+const earlyScript = /<script type="module" async.*?<\/script>/
 
 /** A built file, as the code beside it names it. */
 const script = /["`/]([^"`/]+\.js)["`]/g
@@ -67,14 +68,14 @@ export function documentWith(view: LastView, document: string, css: string): str
     @keyframes last-view-gone { to { visibility: hidden } }
     @media ${looksTheSame} { #${lastViewElement} { display: block } }`
   const [fontLink = ''] = font.exec(document) ?? []
+  const [early = ''] = earlyScript.exec(document) ?? []
+  const first = `${fontLink}${early.replace('async', 'async blocking="render"')}<link rel="expect" href="#root" blocking="render">`
   return document
     .replace(stylesheet, '')
     .replace(font, '')
+    .replace(earlyScript, '')
     .replace(/<html[^>]*>/, () => `<html ${pairs.join(' ')}>`)
-    .replace(
-      '</head>',
-      () => `${fontLink}<link rel="expect" href="#root" blocking="render"><style>${style}</style></head>`,
-    )
+    .replace('</head>', () => `${first}<style>${style}</style></head>`)
     .replace(
       '<div id="root"',
       (root) =>

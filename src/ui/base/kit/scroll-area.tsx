@@ -7,16 +7,6 @@ import { followContentEnd } from './follow-content-end.ts'
 import { Icon } from './icon.tsx'
 import { ChevronDown } from './icons/registry.ts'
 
-// The library does this when the first scroll area appears, and the browser then computes every style of the page anew.
-for (const edge of ['x-start', 'x-end', 'y-start', 'y-end']) {
-  const name = `--scroll-area-overflow-${edge}`
-  try {
-    CSS.registerProperty({ name, syntax: '<length>', inherits: false, initialValue: '0px' })
-  } catch {
-    // The page knows it already: this file was loaded anew while somebody worked on it.
-  }
-}
-
 type BarLook = { autoHide?: boolean; timing?: 'default' | 'standard'; thumb?: 'thin' | 'wide' }
 
 export type ScrollAreaProps = PartProps<typeof Primitive.Root> &
