@@ -35,6 +35,8 @@ const hoverTricks: readonly Trick[] = ['happy', 'spin', 'pop', 'dance']
 const longestStep = 0.08
 /** A resting character is drawn for three depths of a breath only, since it does so all day. */
 const breathStep = 0.025
+/** All breathe on the same beats: what lies between two characters that change is drawn again with them. */
+const breathBeats = 4
 
 const clampGaze = (value: number) => Math.min(1, Math.max(-1, value))
 
@@ -58,6 +60,7 @@ export function startPixelAvatarAnimation(
   let isOnScreen = false
   let unsubscribe: (() => void) | null = null
   let isResting = false
+  let depth = 0
   let shownBreath = ''
   let paintedFace = ''
 
@@ -109,10 +112,11 @@ export function startPixelAvatarAnimation(
     unsubscribe = subscribeToBeats(breathe)
   }
 
-  function breathe() {
+  function breathe(beat: number) {
     motionClock += beatMs / 1000
     const pose = currentPose()
-    const breath = `${Math.round(pose.squash / breathStep)} ${pose.blink}`
+    if (beat % breathBeats === 0) depth = Math.round(pose.squash / breathStep)
+    const breath = `${depth} ${pose.blink}`
     if (breath !== shownBreath) draw(pose)
     shownBreath = breath
   }

@@ -17,12 +17,14 @@ const [film, sheen] = ['tui-film', 'tui-sheen'].map(
     document.getAnimations().find((animation) => animation instanceof CSSAnimation && animation.animationName === name),
 )
 
-/** How far it gets in a while, in ms. */
+/** How far it gets in a while that is shorter than a round, in ms for each second. */
 async function progress(animation: Animation) {
+  const round = Number(animation.effect!.getComputedTiming().duration)
   const before = Number(animation.currentTime)
   const start = performance.now()
-  await wait(1000)
-  return (1000 * (Number(animation.currentTime) - before)) / (performance.now() - start)
+  await wait(700)
+  const moved = (Number(animation.currentTime) - before + round) % round
+  return (1000 * moved) / (performance.now() - start)
 }
 
 test('the working mark and the sheen keep their pace in steps, and stand still where nobody sees them', async () => {

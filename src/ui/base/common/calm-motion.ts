@@ -17,7 +17,7 @@ const onFrames: Subscribe = (advance) => {
 /** Moves animations on in steps, as long as somebody can see one of them. */
 function createStepper(subscribe: Subscribe) {
   // To ask an animation for its time or state makes the browser compute all styles that wait for it.
-  const taken = new WeakMap<Element, { readonly animation: Animation; time: number }>()
+  const taken = new WeakMap<Element, { readonly animation: Animation; readonly length: number; time: number }>()
   const moving = new Set<Element>()
   let stop: (() => void) | null = null
 
@@ -25,7 +25,10 @@ function createStepper(subscribe: Subscribe) {
     for (const element of moving) {
       const step = taken.get(element)
       // One that has gone tells nobody.
-      if (step && element.isConnected) step.animation.currentTime = step.time += ms
+      if (!step || !element.isConnected) continue
+      // Always within the first round: the browser draws one more frame to tell that another begins.
+      step.time = (step.time + ms) % step.length
+      step.animation.currentTime = step.time
     }
   }
   const update = () => {
@@ -48,7 +51,8 @@ function createStepper(subscribe: Subscribe) {
   return {
     take(element: Element, animation: Animation) {
       animation.pause()
-      taken.set(element, { animation, time: Number(animation.currentTime) })
+      const length = Number(animation.effect?.getComputedTiming().duration)
+      taken.set(element, { animation, length, time: Number(animation.currentTime) })
       observer.observe(element)
     },
     drop(element: Element) {

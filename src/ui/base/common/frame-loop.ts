@@ -27,17 +27,21 @@ export function subscribeToFrames(frame: Frame): () => void {
 /** Short enough to see every blink, and long enough for a working mark to take a second for its eight steps. */
 export const beatMs = 125
 
-const beats = new Set<() => void>()
+type Beat = (count: number) => void
+
+const beats = new Set<Beat>()
+let count = 0
 let timer: ReturnType<typeof setInterval> | undefined
 
 /**
  * For what changes a few times a second, all day long, without keeping the display's frames going. Whatever changes on a
  * beat shares one frame.
  */
-export function subscribeToBeats(beat: () => void): () => void {
+export function subscribeToBeats(beat: Beat): () => void {
   beats.add(beat)
   timer ??= setInterval(() => {
-    for (const call of [...beats]) if (beats.has(call)) call()
+    count += 1
+    for (const call of [...beats]) if (beats.has(call)) call(count)
   }, beatMs)
   return () => {
     if (!beats.delete(beat) || beats.size > 0) return
