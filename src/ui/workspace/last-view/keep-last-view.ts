@@ -1,8 +1,10 @@
+import { systemClock } from '#shared/clock.ts'
 import { cacheScopeKey, conversationKey } from '#shared/keys.ts'
 import { type LastView, lastViewTable } from '#shared/last-view.ts'
 import { codeInUse } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { createCacheBridgePersistence } from '#ui/state/cache/persistence.ts'
+import { createTimer } from '#ui/state/conversation/timer.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { centreViewOf, conversationContentOf } from '../centre-view.ts'
 import { narrowWindow } from '../chrome/pane-limits.ts'
@@ -11,6 +13,8 @@ import { messagePlaces } from './message-places.ts'
 import { takePicture } from './take-picture.ts'
 
 const restMs = 2000
+/** By then nobody drags the window's edge any more. */
+const resizedMs = 300
 
 const isScrolledAway = ({ scrollTop, scrollHeight, clientHeight }: Element) =>
   scrollTop > 0 && scrollTop + clientHeight < scrollHeight - 1
@@ -51,11 +55,13 @@ function takeLastView(workspace: WorkspaceController, script: string): LastView 
 
 /**
  * Keeps in the cache what the window shows, for the first frame of the next start. It is taken when the window closes,
- * and once at rest after another conversation was opened, since nobody announces a power cut.
+ * and before that whenever another conversation was opened or the window has another size, since nobody announces a
+ * power cut.
  */
 export function keepLastView(workspace: WorkspaceController, script: string): () => void {
   const life = new AbortController()
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const opened = createTimer(systemClock)
+  const resized = createTimer(systemClock)
   let shown: string | null = null
 
   const take = () => {
@@ -76,14 +82,15 @@ export function keepLastView(workspace: WorkspaceController, script: string): ()
     const next = conversationKey(page?.selected_agent?.id ?? '', conversationId)
     if (next === shown) return
     shown = next
-    clearTimeout(timer)
-    timer = setTimeout(() => requestIdleCallback(take, { timeout: restMs }), restMs)
+    opened.start(restMs, () => requestIdleCallback(take, { timeout: restMs }))
   }
   const end = workspace.subscribe(follow)
   follow()
   addEventListener('beforeunload', take, { signal: life.signal })
+  addEventListener('resize', () => resized.start(resizedMs, take), { signal: life.signal })
   return () => {
-    clearTimeout(timer)
+    opened.stop()
+    resized.stop()
     end()
     life.abort()
   }
