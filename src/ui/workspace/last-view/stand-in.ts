@@ -59,7 +59,7 @@ function showPage(): void {
 /** The browser begins before the draft when it gives the box the focus. */
 function goToEnd(field: HTMLTextAreaElement): void {
   const { value, defaultValue: draft, selectionStart: caret } = field
-  if (draft === '' || document.activeElement !== field || value.slice(caret) !== draft) return
+  if (draft === '' || value.slice(caret) !== draft) return
   // Somebody may have written before this script came.
   if (caret > 0) field.value = draft + value.slice(0, caret)
   field.setSelectionRange(value.length, value.length)
