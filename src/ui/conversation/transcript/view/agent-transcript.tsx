@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
@@ -28,7 +29,6 @@ import { watchForOlder } from '../scroller/older-history.ts'
 import { PlaceKeeper } from '../scroller/place-keeper.ts'
 import { createPreviewCache } from '../sources/preview-cache.ts'
 import type { FetchSourcePreview } from '../sources/preview-queue.ts'
-import { LocalDeviceTaskPreview } from './device-task-preview.tsx'
 import { EmptyConversation, LoadingConversation } from './empty-conversation.tsx'
 import { LoadOlderControl, OlderFailure } from './history-notices.tsx'
 import { ImageGenerationPlaceholder } from './image-generation-placeholder.tsx'
@@ -39,6 +39,11 @@ import { type RowOptions, TranscriptContext, useRowContext } from './transcript-
 import { useTranscriptRows } from './use-transcript-rows.ts'
 import { EndOfWork, WorkingLine } from './working-line.tsx'
 import './transcript.css'
+
+const LocalDeviceTaskPreview = lateComponent(
+  async () => (await import('./device-task-preview.tsx')).LocalDeviceTaskPreview,
+  { isRare: true },
+)
 
 /**
  * All rows render again when one of the `RowOptions` changes. The viewer, the agent and what opens links may be made
@@ -183,6 +188,7 @@ export function AgentTranscript({
               <AgentSide key={`${item.run_id}:${item.tool_call_id}`}>
                 <FallbackBoundary subject={item} fallback={item.text}>
                   <LocalDeviceTaskPreview
+                    fallback={null}
                     activity={item}
                     reconnecting={reconnecting}
                     onOpenLink={context.onOpenLink}
