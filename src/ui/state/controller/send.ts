@@ -61,6 +61,11 @@ interface Sending {
   isStored(): boolean
 }
 
+/**
+ * The life of a message: it leaves the composer and is held in the draft on disk; only then it goes out. A receipt ends
+ * it, and a refusal gives it back to the composer. While neither is certain it stays held, and the next try takes the
+ * same key. Whoever leaves meanwhile hands it over to `held-messages.ts`.
+ */
 export function createSend(state: ControllerState, flushDraft: () => Promise<void>, setText: (text: string) => void) {
   const { api, options, deliveryClock } = state
 
