@@ -1,6 +1,5 @@
 import { isHttpsUrl, isObject, isWebUrl } from '#shared/checks.ts'
 import {
-  anything,
   filledText,
   flag,
   listOf,
@@ -12,7 +11,6 @@ import {
   orEmpty,
   orFalse,
   orNull,
-  present,
   type Reader,
   readWhen,
   recordOf,
@@ -28,11 +26,7 @@ import type {
   AppConnectionsPage,
   CatalogEntry,
   CursorPage,
-  Device,
   DeviceControlOperation,
-  DeviceGrant,
-  DeviceGrantsAnswer,
-  DevicesPage,
   ItemsPage,
   LibraryFile,
   LibraryPage,
@@ -60,7 +54,6 @@ import type {
   TeamApp,
   TeamAppsPage,
   TeamMember,
-  VersionedPolicy,
 } from './records.ts'
 
 /* The checks of the records, for what the service sends and for what was kept of it. */
@@ -354,25 +347,6 @@ export const appConnectionsPage = recordOf<AppConnectionsPage>(
     connected_counts: object,
     pending_counts: object,
   },
-)
-
-const policy = recordOf<VersionedPolicy>({ version: number }, {})
-export const device = recordOf<Device>(
-  { id: filledText },
-  {
-    name: text,
-    control_delivery_policy: policy,
-    control_spawn_policy: policy,
-    project_visibility: policy,
-    user_browser_access: present,
-  },
-)
-export const devicesPage = recordOf<DevicesPage>({ devices: listOf(device) }, { next_cursor: text })
-
-export const deviceGrant = recordOf<DeviceGrant>({ id: filledText, revision: number, capabilities: anything }, {})
-export const deviceGrantsAnswer = recordOf<DeviceGrantsAnswer>(
-  { grants: listOf(deviceGrant), active_grants: listOf(deviceGrant), agent_choices: listOf(listedRecord) },
-  { all_agents_access: flag, next_cursor: text },
 )
 
 export const controlOperation = recordOf<DeviceControlOperation>({ id: filledText, state: text }, {})

@@ -361,41 +361,6 @@ export interface AppConnectionsPage extends CursorPage {
   readonly [member: string]: unknown
 }
 
-export interface VersionedPolicy {
-  readonly version: number
-  readonly [member: string]: unknown
-}
-
-export interface Device {
-  readonly id: string
-  readonly name?: string
-  readonly control_delivery_policy?: VersionedPolicy | null
-  readonly control_spawn_policy?: VersionedPolicy | null
-  readonly project_visibility?: VersionedPolicy | null
-  readonly user_browser_access?: unknown
-  readonly [member: string]: unknown
-}
-
-export interface DevicesPage {
-  readonly devices: readonly Device[]
-  readonly next_cursor?: string | null
-}
-
-export interface DeviceGrant {
-  readonly id: string
-  readonly revision: number
-  readonly capabilities: unknown
-  readonly [member: string]: unknown
-}
-
-export interface DeviceGrantsAnswer {
-  readonly grants: readonly DeviceGrant[]
-  readonly active_grants: readonly DeviceGrant[]
-  readonly agent_choices: readonly ListedRecord[]
-  readonly all_agents_access?: boolean
-  readonly next_cursor?: string | null
-}
-
 /** What a device was asked to do, followed until its `state` is final. */
 export interface DeviceControlOperation {
   readonly id: string

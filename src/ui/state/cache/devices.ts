@@ -1,8 +1,7 @@
 import { isApiStatus } from '#shared/api-error.ts'
 import { listOf, nullOr, orFalse, recordOf } from '#shared/readers.ts'
 import { mergeById } from '../api/merge-by-id.ts'
-import { device, deviceGrant, listedRecord } from '../api/record-readers.ts'
-import type { Device } from '../api/records.ts'
+import { agentChoice, type Device, device, deviceGrant } from '../api/device-records.ts'
 import type { CacheContext } from './context.ts'
 import { readPages, whenRefused } from './pages.ts'
 import { valueRow } from './row-readers.ts'
@@ -14,7 +13,7 @@ const grantsPage = recordOf<DeviceGrantsPage>(
   {
     grants: listOf(deviceGrant),
     active_grants: listOf(deviceGrant),
-    agent_choices: listOf(listedRecord),
+    agent_choices: listOf(agentChoice),
     all_agents_access: orFalse,
   },
   {},
@@ -86,25 +85,34 @@ export function createDeviceRegistry(context: CacheContext): DeviceRegistry {
     collection: registry.collection,
 
     async controlSpawnPolicy(deviceId, policy) {
-      const { device } = await call(() => api.devices.controlSpawnPolicy({ organizationId, deviceId, body: policy }))
+      const { device } = await call(() =>
+        api.devices.controlSpawnPolicy({ organizationId, deviceId, body: { ...policy } }),
+      )
       if (!device.control_spawn_policy) throw new Error('The computer session settings are unavailable')
       takePolicy(device, 'control_spawn_policy')
     },
 
     async controlDeliveryPolicy(deviceId, policy) {
-      const { device } = await call(() => api.devices.controlDeliveryPolicy({ organizationId, deviceId, body: policy }))
+      const { device } = await call(() =>
+        api.devices.controlDeliveryPolicy({ organizationId, deviceId, body: { ...policy } }),
+      )
       if (!device.control_delivery_policy) throw new Error('The computer message settings are unavailable')
       takePolicy(device, 'control_delivery_policy')
     },
 
     async projectVisibility(deviceId, value) {
-      const { device } = await call(() => api.devices.projectVisibility({ organizationId, deviceId, body: value }))
+      const { device } = await call(() =>
+        api.devices.projectVisibility({ organizationId, deviceId, body: { ...value } }),
+      )
       takePolicy(device, 'project_visibility')
     },
 
     async userBrowserAccess(deviceId, access) {
       const { device } = await call(() => api.devices.userBrowserAccess({ organizationId, deviceId, access }))
-      change(device.id, (stored) => ({ ...stored, user_browser_access: device.user_browser_access }))
+      change(device.id, (stored) => ({
+        ...stored,
+        ...(device.user_browser_access !== undefined && { user_browser_access: device.user_browser_access }),
+      }))
     },
 
     async rename(deviceId, name) {
@@ -171,12 +179,15 @@ export function createDeviceGrants(context: CacheContext, deviceId: string): Dev
   return {
     collection: grants.collection,
     refresh: () => call(grants.refetch),
-    save: (grant, existing) =>
-      change(() => {
-        if (!existing) return api.devices.grant({ organizationId, deviceId, body: grant })
-        const { id, revision } = existing
-        const { capabilities } = grant
-        return api.devices.reviseGrant({ organizationId, deviceId, grantId: id, body: { revision, capabilities } })
+    save: (...given) =>
+      change(async () => {
+        for (const { existing, ...grant } of given) {
+          if (existing) {
+            const { id, revision } = existing
+            const { capabilities } = grant
+            await api.devices.reviseGrant({ organizationId, deviceId, grantId: id, body: { revision, capabilities } })
+          } else await api.devices.grant({ organizationId, deviceId, body: grant })
+        }
       }),
     setAllAgentsAccess: (enabled) => change(() => api.devices.allAgentsAccess({ organizationId, deviceId, enabled })),
     revoke: (grant) => change(() => api.devices.revokeGrant({ organizationId, deviceId, grantId: grant.id })),

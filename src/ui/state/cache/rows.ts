@@ -1,14 +1,7 @@
 import type { JsonObject } from '#shared/checks.ts'
 import type { Attachment } from '../api/attachments.ts'
-import type {
-  ActivityMarker,
-  AgentsPage,
-  AgentSummary,
-  DeviceControlOperation,
-  DeviceGrant,
-  DeviceGrantsAnswer,
-  TeamApp,
-} from '../api/records.ts'
+import type { AgentChoice, DeviceGrant } from '../api/device-records.ts'
+import type { ActivityMarker, AgentsPage, AgentSummary, DeviceControlOperation, TeamApp } from '../api/records.ts'
 import type { ConversationRecord } from '../conversation/types.ts'
 import type { ModelPolicy, PendingInput, RunReceipt, Speed } from '../delivery/types.ts'
 
@@ -184,7 +177,7 @@ export interface RosterRow extends Row {
 export interface DeviceGrantsPage {
   readonly grants: readonly DeviceGrant[]
   readonly active_grants: readonly DeviceGrant[]
-  readonly agent_choices: DeviceGrantsAnswer['agent_choices']
+  readonly agent_choices: readonly AgentChoice[]
   readonly all_agents_access: boolean
 }
 

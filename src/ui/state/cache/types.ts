@@ -3,15 +3,20 @@ import type { CacheMode } from '#shared/cache-protocol.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient, RosterPlacement } from '../api/api-client.ts'
-import type { ControlMessagesPage } from '../api/clients/devices.ts'
+import type {
+  AgentSessionPolicy,
+  DeliveryPolicy,
+  Device,
+  DeviceGrant,
+  HeldControlMessagesPage,
+  ProjectVisibility,
+} from '../api/device-records.ts'
 import type {
   ActivityMarker,
   AgentDetail,
   AgentSettings,
   AgentsPage,
   AppConnectionsPage,
-  Device,
-  DeviceGrant,
   LibraryPage,
   Me,
   RepositoriesValue,
@@ -160,23 +165,25 @@ export interface Inspector {
 export interface DeviceRegistry {
   /** One row, `registry`. Null: this member may not see computers. */
   readonly collection: ServerCollection<ValueRow<readonly Device[] | null>>
-  controlSpawnPolicy(deviceId: string, policy: JsonObject): Promise<void>
-  controlDeliveryPolicy(deviceId: string, policy: JsonObject): Promise<void>
-  projectVisibility(deviceId: string, value: JsonObject): Promise<void>
-  userBrowserAccess(deviceId: string, access: unknown): Promise<void>
+  controlSpawnPolicy(deviceId: string, policy: AgentSessionPolicy): Promise<void>
+  controlDeliveryPolicy(deviceId: string, policy: DeliveryPolicy): Promise<void>
+  projectVisibility(deviceId: string, value: ProjectVisibility): Promise<void>
+  userBrowserAccess(deviceId: string, access: string): Promise<void>
   rename(deviceId: string, name: string): Promise<void>
-  controlMessages(deviceId: string, cursor: string | null, signal?: AbortSignal): Promise<ControlMessagesPage>
+  controlMessages(deviceId: string, cursor: string | null, signal?: AbortSignal): Promise<HeldControlMessagesPage>
   scheduledCheckIns(deviceId: string, enabled: boolean): Promise<void>
   retryControl(deviceId: string): Promise<void>
   remove(deviceId: string): Promise<void>
 }
 
+export type GrantedAccess = Pick<DeviceGrant, 'agent_id' | 'principal_id' | 'capabilities'>
+
 export interface DeviceGrants {
   /** One row, `grants`. Null: this member may not see them. */
   readonly collection: ServerCollection<ValueRow<DeviceGrantsPage | null>>
   refresh(): Promise<void>
-  /** Revises the existing grant when there is one. */
-  save(grant: JsonObject, existing?: DeviceGrant | null): Promise<void>
+  /** Revises the existing grants where there are some. One after the other, and the first failure stops the rest. */
+  save(...grants: readonly (GrantedAccess & { readonly existing?: DeviceGrant | undefined })[]): Promise<void>
   setAllAgentsAccess(enabled: boolean): Promise<void>
   revoke(grant: DeviceGrant): Promise<void>
 }

@@ -66,3 +66,10 @@ export function useLoadState(collection: Maybe<RowCollection<Row>>): 'loading' |
     return collection?.health.error ? 'failed' : 'loading'
   })
 }
+
+/** True also while older rows are shown. */
+export function useHasReadFailed(collection: Maybe<RowCollection<Row>>): boolean {
+  return useSyncExternalStore(useSubscribe(collection), () =>
+    Boolean(collection?.health.error ?? collection?.health.failureReason),
+  )
+}

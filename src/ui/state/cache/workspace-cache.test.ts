@@ -342,7 +342,11 @@ test('instructions are saved against the version that they were written for', as
 })
 
 test('a list of computers that was read before a change does not undo the change', async () => {
-  const device = (version: number) => ({ id: 'd', name: 'Desk', control_delivery_policy: { version } })
+  const device = (version: number) => ({
+    id: 'd',
+    name: 'Desk',
+    control_delivery_policy: { restricted: false, version },
+  })
   let read = { devices: [device(1)] }
   await using workspace = await createScriptedWorkspace({
     'GET /devices': () => read,
@@ -352,7 +356,7 @@ test('a list of computers that was read before a change does not undo the change
   const registry = cache.devices()
   const policy = () => registry.collection.get('registry')?.value?.[0]?.control_delivery_policy?.version
   await registry.collection.preload()
-  await registry.controlDeliveryPolicy('d', {})
+  await registry.controlDeliveryPolicy('d', { restricted: false, version: 1 })
   expect(policy()).toBe(3)
   read = { devices: [device(2)] }
   await registry.collection.utils.refetch({ throwOnError: true })
@@ -377,7 +381,11 @@ test('a list that nobody follows is read when it is asked for, and shows what is
     'GET /agents/a/orlet/library': () => ({ items: [file] }),
     'GET /agents/a/orlet/routines': (query) =>
       query.has('cursor') ? { routines: [routine('more')] } : { routines: [routine('made')], next_cursor: '2' },
-    'GET /devices/d/grants': () => ({ grants: [], active_grants: [], agent_choices: [{ id: 'a' }] }),
+    'GET /devices/d/grants': () => ({
+      grants: [],
+      active_grants: [],
+      agent_choices: [{ id: 'a', principal_id: 'me' }],
+    }),
   })
   const { cache } = workspace
   const { library, routines, ...panel } = cache.inspector('a')

@@ -1,13 +1,14 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { anything, listOf, recordOf, text } from '#shared/readers.ts'
-import { device, deviceGrantsAnswer, devicesPage, listedRecord } from '../record-readers.ts'
-import type { Device, DeviceGrantsAnswer, ListedRecord } from '../records.ts'
+import { anything, recordOf } from '#shared/readers.ts'
+import {
+  type Device,
+  device,
+  type DeviceGrantsAnswer,
+  deviceGrantsAnswer,
+  devicesPage,
+  heldControlMessagesPage,
+} from '../device-records.ts'
 import type { ApiRequest, OrganizationCall, PageCall } from '../request.ts'
-
-export interface ControlMessagesPage {
-  readonly messages: readonly ListedRecord[]
-  readonly next_cursor?: string | null
-}
 
 export interface DeviceCall extends OrganizationCall {
   readonly deviceId: string
@@ -16,7 +17,6 @@ export interface DeviceCall extends OrganizationCall {
 type Posted = DeviceCall & { readonly body: JsonObject }
 
 const deviceAnswer = recordOf<{ readonly device: Device }>({ device }, {})
-const controlMessagesPage = recordOf<ControlMessagesPage>({ messages: listOf(listedRecord) }, { next_cursor: text })
 
 export function createDevicesApi(request: ApiRequest) {
   const base = '/devices/{deviceId}'
@@ -39,7 +39,7 @@ export function createDevicesApi(request: ApiRequest) {
     projectVisibility: changes('project_visibility'),
 
     controlMessages: ({ cursor, ...call }: DeviceCall & PageCall) =>
-      request(`GET ${base}/control_messages`, call, controlMessagesPage, { query: { cursor } }),
+      request(`GET ${base}/control_messages`, call, heldControlMessagesPage, { query: { cursor } }),
 
     userBrowserAccess: ({ access, ...call }: DeviceCall & { readonly access: unknown }) =>
       request(`POST ${base}/user_browser_access`, call, deviceAnswer, { body: { access } }),

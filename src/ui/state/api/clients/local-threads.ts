@@ -1,5 +1,6 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { object, recordOf } from '#shared/readers.ts'
+import { recordOf } from '#shared/readers.ts'
+import { heldDeliveryReceipt, type ThreadDeliveryPolicy, threadDeliveryPolicy } from '../device-records.ts'
 import {
   type LocalThreadDetail,
   localThreadDetail,
@@ -12,8 +13,8 @@ import type { AgentCall, ApiRequest, Call, PageCall } from '../request.ts'
 const base = '/agents/{agentId}/orlet/local_threads'
 
 const threadAnswer = recordOf<{ readonly thread: LocalThreadDetail }>({ thread: localThreadDetail }, {})
-const policyAnswer = recordOf<{ readonly policy: JsonObject }>({ policy: object }, {})
-const decisionAnswer = recordOf<{ readonly policy?: JsonObject }>({}, { policy: object })
+const policyAnswer = recordOf<{ readonly policy: ThreadDeliveryPolicy }>({ policy: threadDeliveryPolicy }, {})
+const decisionAnswer = recordOf<{ readonly policy?: ThreadDeliveryPolicy }>({}, { policy: threadDeliveryPolicy })
 const taskAnswer = recordOf<{ readonly task: TaskResultsPage }>({ task: taskResultsPage }, {})
 
 type Posted = Call & { readonly body: JsonObject }
@@ -56,7 +57,7 @@ export function createLocalThreadApi(request: ApiRequest, thread: AgentCall & { 
       expectedVersion,
       ...call
     }: Call & { readonly deliveryId: string; readonly expectedVersion?: number }) =>
-      request(`GET ${one}/deliveries/{deliveryId}`, { ...thread, ...call }, object, {
+      request(`GET ${one}/deliveries/{deliveryId}`, { ...thread, ...call }, heldDeliveryReceipt, {
         query: { expected_version: expectedVersion },
       }),
 
