@@ -37,6 +37,7 @@ import { addWorkflowProposalRoutes } from './workflows/proposal-routes.ts'
 import { addWorkflowRunRoutes } from './workflows/run-routes.ts'
 import { addAuthRoutes } from './auth.ts'
 import { addAuthorizationPage } from './authorization-page.ts'
+import { addControlMessageRoutes } from './control-messages.ts'
 import { addControlRoutes } from './control.ts'
 import { publishSnapshot } from './conversation-record.ts'
 import { addConversationRoutes } from './conversations.ts'
@@ -189,6 +190,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addConversationRoutes,
     addInputRoutes,
     addControlRoutes,
+    addControlMessageRoutes,
     addAttachmentRoutes,
     addComposerDataRoutes,
     addComputeRoutes,

@@ -15,7 +15,9 @@ import { organizationOf, type Service, userOf } from './service.ts'
 import { type Device, type DeviceGrant, newId } from './workspace.ts'
 
 const devicePath = `${organizationPath}/devices/:device`
-const pageSize = 50
+/** Small, so that everybody has to read on. */
+const pageSize = 2
+const codingConnectionStartsMs = 2000
 const transport = 'https-control-v1'
 const localEvents = [
   'device_local_enabled',
@@ -95,7 +97,13 @@ export function addDeviceRoutes(api: Api, service: Service): void {
 
   changes('rename', { name: text.trim().min(1).max(255) }, (_, { name }) => ({ name }))
   changes('revoke', {}, () => ({ revoked_at: new Date().toISOString(), connection_status: 'revoked' }))
-  changes('retry_control', {}, () => ({}))
+  changes('retry_control', {}, (device) => {
+    setTimeout(
+      () => Object.assign(device, { coding_connection: { status: 'ready', can_retry: false } }),
+      codingConnectionStartsMs,
+    ).unref()
+    return { coding_connection: { status: 'provisioning', can_retry: false } }
+  })
   changes('scheduled_check_ins', { enabled: z.boolean() }, (_, { enabled }) => ({ scheduled_check_ins: enabled }))
   changes('user_browser_access', { access: z.enum(['off', 'agent_tabs', 'all_tabs']) }, (_, { access }) => ({
     user_browser_access: access,
@@ -109,10 +117,20 @@ export function addDeviceRoutes(api: Api, service: Service): void {
   )
   changes(
     'control_spawn_policy',
-    { max_agents: z.number().int().nullable(), repositories: z.unknown(), version: z.number() },
-    (device, { version, ...policy }) => ({
-      control_spawn_policy: { ...policy, version: next(device.control_spawn_policy, version) },
-    }),
+    {
+      max_agents: z.number().int().min(0, 'Choose 0 to 32 sessions.').max(32, 'Choose 0 to 32 sessions.'),
+      repositories: z.array(text).refine((names) => names.every((name) => /^[^/\s]+\/[^/\s]+$/.test(name)), {
+        error: 'Write each repository as owner/name.',
+      }),
+      version: z.number(),
+    },
+    (device, { version, ...policy }) => {
+      if (version !== device.control_spawn_policy.version) {
+        const errors = { version: ['Somebody else changed these settings. Cancel to see them.'] }
+        throw new Refusal(422, 'The settings changed.', { errors })
+      }
+      return { control_spawn_policy: { ...policy, version: version + 1 } }
+    },
   )
   changes(
     'project_visibility',
@@ -121,12 +139,6 @@ export function addDeviceRoutes(api: Api, service: Service): void {
       project_visibility: { ...policy, version: next(device.project_visibility, version) },
     }),
   )
-
-  api.get(`${devicePath}/control_messages`, (c) => {
-    readQuery(c, { cursor: optionalText })
-    deviceOf(c)
-    return json({ messages: [], next_cursor: null })
-  })
 
   const grantsOf = (c: Call) => {
     const { id } = deviceOf(c)
@@ -140,15 +152,23 @@ export function addDeviceRoutes(api: Api, service: Service): void {
     const record = ({ deviceId: _deviceId, ...grant }: DeviceGrant) => ({
       ...grant,
       agent_name: organization.agents.find(({ id }) => id === grant.agent_id)?.name ?? null,
-      principal_name: user.name,
-      can_edit: true,
+      principal_name: service.workspace.users.find(({ id }) => id === grant.principal_id)?.name ?? null,
+      can_edit: grant.principal_id === user.id,
       can_revoke: true,
     })
-    const { items, next: following } = pageOf(grantsOf(c).map(record), cursor, pageSize)
+    const grants = grantsOf(c).map(record)
+    const ownGrantOf = (agentId: string) =>
+      grants.findLast(({ agent_id, principal_id }) => agent_id === agentId && principal_id === user.id)
+    const choices = organization.agents.flatMap(({ id, name }) => {
+      const grant = ownGrantOf(id)
+      if (grant && !grant.revoked_at) return []
+      return { id, name, principal_id: user.id, ...(grant && { grant_to_revise: grant }) }
+    })
+    const { items, next: following } = pageOf(grants, cursor, pageSize)
     return json({
       grants: items,
       active_grants: items.filter(({ revoked_at }) => !revoked_at),
-      agent_choices: organization.agents.map(({ id, name }) => ({ id, name, principal_id: user.id })),
+      agent_choices: choices,
       all_agents_access: organization.allAgentsAccess.has(deviceOf(c).id),
       next_cursor: following,
     })
@@ -188,6 +208,7 @@ export function addDeviceRoutes(api: Api, service: Service): void {
     const grant = grantOf(c)
     if (body.revision !== grant.revision) throw new Refusal(409, 'This permission changed. Reload it and try again.')
     grant.capabilities = body.capabilities
+    grant.revoked_at = null
     grant.revision += 1
     return json({})
   })

@@ -2,6 +2,7 @@ import {
   type Agent,
   createDevice,
   type Device,
+  type DeviceGrant,
   mainConversationId,
   type Organization,
   type TeamApp,
@@ -67,6 +68,50 @@ const laptop = (): Device => ({
   connection_status: 'offline',
 })
 
+const studioId = 'device_registration_ada_studio'
+
+const studio = (): Device => ({
+  ...createDevice({
+    id: studioId,
+    name: 'ada-studio',
+    platform: 'linux',
+    architecture: 'x64',
+    channel: 'release',
+    native_device_id: 'ada1'.repeat(16),
+  }),
+  connection_status: 'connected',
+  coding_connection: { status: 'ready', can_retry: false },
+  project_visibility: {
+    mode: 'selected',
+    folders: ['/home/ada/work/ticket-printer', '/home/ada/work/seat-map'],
+    version: 3,
+  },
+  control_delivery_policy: { restricted: true, version: 2 },
+  control_spawn_policy: { max_agents: 4, repositories: ['tern/booking', 'tern/printers'], version: 1 },
+})
+
+const studioGrant = (
+  agent: string,
+  principal: string,
+  capabilities: DeviceGrant['capabilities'],
+  revokedAt: string | null = null,
+): DeviceGrant => ({
+  id: `device_grant_${agent}_${principal}`,
+  deviceId: studioId,
+  agent_id: `agent_${agent}`,
+  principal_id: `usr_${principal}`,
+  capabilities,
+  revision: 1,
+  revoked_at: revokedAt,
+})
+
+const studioGrants = (): DeviceGrant[] => [
+  studioGrant('juniper', 'ada', ['files', 'processes', 'harnesses', 'browser', 'computer']),
+  studioGrant('ledger', 'ada', ['files'], '2026-05-02T09:00:00Z'),
+  studioGrant('kestrel', 'ada', ['processes']),
+  studioGrant('kestrel', 'ines', ['files', 'computer']),
+]
+
 const teamApps: readonly TeamApp[] = [
   {
     id: 'site_fare_board',
@@ -97,7 +142,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
     )
   if (first && options.threads !== undefined)
     for (const thread of createManyThreads(options.threads)) first.conversations.set(thread.id, thread)
-  const studio = createAgent({
+  const lantern = createAgent({
     name: 'Paper Lantern',
     role: 'Keeps the studio’s books and its promises',
     preview: 'The March invoices are out',
@@ -112,8 +157,8 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       appCatalog: createAppCatalog(),
       admins: new Set(['usr_ada']),
       agents,
-      devices: [laptop()],
-      deviceGrants: [],
+      devices: [laptop(), studio()],
+      deviceGrants: studioGrants(),
       allAgentsAccess: new Set(),
       teamApps,
       documents: createDemoDocuments(),
@@ -125,7 +170,7 @@ export function createDemoWorkspace(options: DemoOptions = {}): Workspace {
       appAccounts: studioAccounts(),
       appCatalog: createAppCatalog(),
       admins: new Set(['usr_ines']),
-      agents: [studio],
+      agents: [lantern],
       devices: [],
       deviceGrants: [],
       allAgentsAccess: new Set(),
