@@ -10,11 +10,13 @@ import { Callout } from '#ui/base/kit/callout.tsx'
 import { LogOut, PencilLine, RefreshCw, Square } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
+import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { RelayOwner } from '#ui/state/api/clients/relay.ts'
 import type { LocalThread } from '#ui/state/api/clients/threads.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { RelayManagementPanel } from '../commands/management-panel.tsx'
+import { IncomingMessagesSheet } from '../incoming-messages/incoming-messages-sheet.tsx'
 import { createLocalThreadController, type LocalThreadController } from './controller.ts'
 import { LocalTranscript } from './local-transcript.tsx'
 import { OperationReceiptCard } from './operation-receipt-card.tsx'
@@ -112,7 +114,7 @@ const longestText = 131_072
 
 interface OpenLocalThreadProps extends Pick<LocalThreadViewProps, 'cameFrom' | 'onBack' | 'onOpenLink'> {
   controller: LocalThreadController
-  client: React.ComponentProps<typeof TaskResults>['api']
+  client: ReturnType<ApiClient['localThread']>
   row: LocalThreadRow
   owner: RelayOwner
 }
@@ -160,56 +162,60 @@ function OpenLocalThread({ controller, client, row, owner, cameFrom, onBack, onO
         onBack={onBack}
       />
       {thread && (
-        <div className="flex shrink-0 items-center gap-1 border-b border-line-faint px-4 pb-2">
+        <div className="flex shrink-0 flex-wrap items-center gap-1 border-b border-line-faint px-4 pb-2">
           {isRunning && <Badge tone="info">Running</Badge>}
-          {thread.task_configured && <TaskResults api={client} />}
-          <span className="flex-1" />
-          {history?.thread.can_rename && (
-            <RenameDialog
-              name={title}
-              program={program}
-              error={draft.intent?.action === 'threads.rename' ? draft.error : null}
-              disabled={!canSend}
-              onRename={(name) => controller.write('threads.rename', { name })}
-              onCheck={() => void controller.check()}
-              trigger={<IconButton icon={PencilLine} label="Rename thread" size="compact" disabled={!canSend} />}
-            />
+          {thread.can_send && thread.relay_disconnected_at === null && (
+            <IncomingMessagesSheet api={client} provider={shown.provider} deviceName={shown.device_name} />
           )}
-          <RequestDialog
-            title="Release this thread?"
-            description={`${
-              shown.provider === 'claude'
-                ? 'Close the idle Claude process to continue this thread in Claude Code.'
-                : 'Detach this control connection to continue the idle thread in Codex.'
-            } Incoming Relay messages can reopen it.`}
-            error={draft.intent?.action === 'threads.release' ? draft.error : null}
-            disabled={!canSend}
-            confirm={{ variant: 'primary', label: 'Release thread', pendingLabel: 'Releasing…' }}
-            onConfirm={() => controller.write('threads.release')}
-            trigger={
-              <IconButton
-                icon={LogOut}
-                label="Release thread"
-                size="compact"
-                disabled={!canSend || isLoading || !history || isRunning}
+          {thread.task_configured && <TaskResults api={client} />}
+          <div className="ms-auto flex items-center gap-1">
+            {history?.thread.can_rename && (
+              <RenameDialog
+                name={title}
+                program={program}
+                error={draft.intent?.action === 'threads.rename' ? draft.error : null}
+                disabled={!canSend}
+                onRename={(name) => controller.write('threads.rename', { name })}
+                onCheck={() => void controller.check()}
+                trigger={<IconButton icon={PencilLine} label="Rename thread" size="compact" disabled={!canSend} />}
               />
-            }
-          />
-          {thread.can_end && (
+            )}
             <RequestDialog
-              title={`End ${program} session?`}
-              description="Stops this agent-owned session and removes its Relay participant, webhooks, and subscriptions. The native thread history is kept."
-              error={draft.intent?.action === 'threads.end' ? draft.error : null}
-              disabled={isLocked}
-              confirm={{ variant: 'danger', label: 'End session', pendingLabel: 'Ending…' }}
-              onConfirm={() => controller.write('threads.end')}
+              title="Release this thread?"
+              description={`${
+                shown.provider === 'claude'
+                  ? 'Close the idle Claude process to continue this thread in Claude Code.'
+                  : 'Detach this control connection to continue the idle thread in Codex.'
+              } Incoming Relay messages can reopen it.`}
+              error={draft.intent?.action === 'threads.release' ? draft.error : null}
+              disabled={!canSend}
+              confirm={{ variant: 'primary', label: 'Release thread', pendingLabel: 'Releasing…' }}
+              onConfirm={() => controller.write('threads.release')}
               trigger={
-                <Button variant="danger" size="compact" disabled={isLocked}>
-                  End session
-                </Button>
+                <IconButton
+                  icon={LogOut}
+                  label="Release thread"
+                  size="compact"
+                  disabled={!canSend || isLoading || !history || isRunning}
+                />
               }
             />
-          )}
+            {thread.can_end && (
+              <RequestDialog
+                title={`End ${program} session?`}
+                description="Stops this agent-owned session and removes its Relay participant, webhooks, and subscriptions. The native thread history is kept."
+                error={draft.intent?.action === 'threads.end' ? draft.error : null}
+                disabled={isLocked}
+                confirm={{ variant: 'danger', label: 'End session', pendingLabel: 'Ending…' }}
+                onConfirm={() => controller.write('threads.end')}
+                trigger={
+                  <Button variant="danger" size="compact" disabled={isLocked}>
+                    End session
+                  </Button>
+                }
+              />
+            )}
+          </div>
         </div>
       )}
       {participant && (
