@@ -9,6 +9,7 @@ import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { TooltipProvider } from '#ui/base/kit/tooltip-provider.tsx'
 import { DesktopWindowShell } from '#ui/base/shell/desktop-window-shell.tsx'
 import type { SettingsDialogs } from '#ui/base/shell/settings-dialogs.ts'
+import { loadDevicesDialog } from '#ui/workspace/devices/load-dialog.ts'
 import { windowIconFor } from './window-icon.ts'
 
 const container = document.getElementById('root')
@@ -22,6 +23,7 @@ if (globalThis.quillmar) {
 }
 
 const dialogs: SettingsDialogs = {
+  devices: lazy(loadDevicesDialog),
   subscriptions: lazy(async () => ({
     default: (await import('#ui/agent/models/plans/subscriptions-dialog.tsx')).SubscriptionsDialog,
   })),

@@ -87,7 +87,7 @@ export function ConfirmDialog({
       onOpenChangeComplete={(open) => !open && setError(null)}
     >
       {trigger && <AlertDialogTrigger render={trigger} />}
-      <AlertDialogContent initialFocus={tone === 'danger' ? cancelButton : undefined}>
+      <AlertDialogContent backdrop="always" initialFocus={tone === 'danger' ? cancelButton : undefined}>
         <AlertDialogHeader>
           <AlertDialogTitle>{title}</AlertDialogTitle>
           {description && <AlertDialogDescription>{description}</AlertDialogDescription>}

@@ -16,7 +16,10 @@ import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { showComputerProcessesStore, useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { loadDevicesDialog } from '../devices/load-dialog.ts'
 import { CheckForUpdatesItem } from './check-for-updates-item.tsx'
+
+const loadDialogs = () => void loadDevicesDialog().catch(() => undefined)
 
 export interface AccountMenuPopupProps {
   /** The name of the menu, for whoever has none. */
@@ -32,6 +35,7 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
   const me = useShell((snapshot) => snapshot.me)
   const preferences = useRow(data?.preferences, 'desktop')
   const openAppearance = useOpenSettings('appearance')
+  const openDevices = useOpenSettings('devices', data)
   const openSubscriptions = useOpenSettings('subscriptions', data)
   const hasProcesses = useShowComputerProcesses()
   const [isBusy, setIsBusy] = useState(false)
@@ -56,7 +60,7 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
 
   return (
     // A failure that comes after the menu was closed is read when it opens again.
-    <Menu defaultOpen={defaultOpen} onOpenChangeComplete={(open) => open || setError(null)}>
+    <Menu defaultOpen={defaultOpen} onOpenChangeComplete={(open) => (open ? loadDialogs() : setError(null))}>
       <MenuTrigger render={trigger} />
       <MenuContent side="top" align="start" className="w-64">
         <div className="flex flex-col px-(--menu-row-px) py-(--menu-row-py)">
@@ -75,9 +79,14 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
         </MenuItem>
         <CheckForUpdatesItem />
         {data && (
-          <MenuItem icon={iconRegistry.AiBrain} onClick={openSubscriptions}>
-            Subscriptions
-          </MenuItem>
+          <>
+            <MenuItem icon={iconRegistry.Laptop} onClick={openDevices}>
+              Devices
+            </MenuItem>
+            <MenuItem icon={iconRegistry.AiBrain} onClick={openSubscriptions}>
+              Subscriptions
+            </MenuItem>
+          </>
         )}
         <MenuCheckboxItem
           icon={iconRegistry.Bell}

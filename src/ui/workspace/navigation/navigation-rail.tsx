@@ -23,6 +23,7 @@ import { NavigationHeader } from './navigation-header.tsx'
 import { useRosterActions } from './use-roster-actions.ts'
 
 const useUpdateButton = lateCode(() => import('../welcome/update-button.tsx'))
+const useComputerControl = lateCode(() => import('../devices/computer-control-status.tsx'))
 
 /** A press wakes the character of a row. It must not be what was pressed: it is exchanged, and the click would be lost. */
 const rosterClasses = 'px-2 group-data-collapsed/navigation:px-4.5 [&_button_[aria-hidden]]:pointer-events-none'
@@ -36,6 +37,7 @@ export interface NavigationRailProps {
 export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = null }: NavigationRailProps) {
   const { workspace } = useWorkspace()
   const update = useUpdateButton()
+  const control = useComputerControl()
   const [search, setSearch] = useState<string | null>(null)
   const canGoBack = useShell((snapshot) => snapshot.canGoBack)
   const canGoForward = useShell((snapshot) => snapshot.canGoForward)
@@ -83,6 +85,11 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
           <Roster search={collapsed ? '' : (search ?? '')} />
         </ErrorBoundary>
       </ScrollArea>
+      {control && (
+        <ErrorBoundary className="grow-0">
+          <control.ComputerControlStatus />
+        </ErrorBoundary>
+      )}
       <footer className="flex min-h-10 shrink-0 items-end gap-1 ps-2.5 pt-1 pb-0.5 group-data-collapsed/navigation:-mx-4.5 group-data-collapsed/navigation:flex-wrap group-data-collapsed/navigation:items-center group-data-collapsed/navigation:justify-center group-data-collapsed/navigation:ps-0">
         <AccountMenu />
         <span className="flex-1 group-data-collapsed/navigation:hidden" />
