@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { leaveRow } from '../roster/leave-row.ts'
@@ -11,10 +12,15 @@ import { useLocalAgents } from './local-agents.ts'
 export function LocalRosterList({ agents }: { agents: readonly LocalAgentRecord[] }) {
   const local = useLocalAgents()
   const selectedId = useShell(shownLocalAgentId)
+  const list = useRef<HTMLDivElement>(null)
+  // A new one stands at the end, below many others.
+  useEffect(() => {
+    list.current?.querySelector('[aria-current=page]')?.scrollIntoView({ block: 'nearest' })
+  }, [selectedId])
   if (!local) return null
   return (
     // The next start does not know them at first.
-    <div data-at-rest="" className="mt-2 border-t border-rail-line/70 pt-2">
+    <div ref={list} data-at-rest="" className="mt-2 border-t border-rail-line/70 pt-2">
       <RosterSortable
         label="Local Orlets"
         items={agents.toSorted(compareLocalAgents).map((agent) => ({ agent }))}
