@@ -23,6 +23,8 @@ export type DevToolsCall = <Method extends DevToolsMethod>(
   method: Method,
   params?: DevToolsParams<Method>,
   sessionId?: string,
+  /** For what takes longer than calls usually do. */
+  timeoutMs?: number,
 ) => Promise<DevToolsResult<Method>>
 
 export interface DevToolsCallsOptions {
@@ -30,6 +32,8 @@ export interface DevToolsCallsOptions {
   readonly send: (text: string) => void
   readonly onEvent: (event: DevToolsEvent) => void
   readonly timeout: { readonly ms: number; readonly message: string }
+  /** Stands for a refusal that says nothing itself. */
+  readonly refusal?: string
   readonly clock?: Clock
 }
 
@@ -52,7 +56,7 @@ interface Waiting {
 
 /** Numbered requests to a browser and their answers, over any channel that carries text. */
 export function createDevToolsCalls(options: DevToolsCallsOptions): DevToolsCalls {
-  const { send, onEvent, timeout, clock = systemClock } = options
+  const { send, onEvent, timeout, refusal = 'The browser refused that.', clock = systemClock } = options
   const waiting = new Map<number, Waiting>()
   let lastId = 0
 
@@ -64,11 +68,11 @@ export function createDevToolsCalls(options: DevToolsCallsOptions): DevToolsCall
   }
 
   return {
-    call: (method, params, sessionId) =>
+    call: (method, params, sessionId, timeoutMs = timeout.ms) =>
       new Promise((resolve, reject) => {
         const id = ++lastId
         send(JSON.stringify({ id, method, params: params ?? {}, ...(sessionId !== undefined && { sessionId }) }))
-        const stopTimer = clock.after(timeout.ms, () => take(id)?.reject(new DevToolsTimeout(timeout.message)))
+        const stopTimer = clock.after(timeoutMs, () => take(id)?.reject(new DevToolsTimeout(timeout.message)))
         waiting.set(id, { resolve, reject, stopTimer })
       }),
 
@@ -78,7 +82,7 @@ export function createDevToolsCalls(options: DevToolsCallsOptions): DevToolsCall
       if (typeof message.id === 'number') {
         // An answer that came after its time-out finds nobody.
         const request = take(message.id)
-        if (isObject(message.error)) request?.reject(new Error(text(message.error.message) ?? ''))
+        if (isObject(message.error)) request?.reject(new Error(text(message.error.message) || refusal))
         else request?.resolve((message.result ?? {}) as never)
       } else if (typeof message.method === 'string') {
         onEvent({ ...message, params: isObject(message.params) ? message.params : {} } as unknown as DevToolsEvent)
