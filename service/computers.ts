@@ -1,5 +1,6 @@
 import { cpus, freemem, totalmem } from 'node:os'
 import { z } from 'zod'
+import type { EgressPreferences } from './browser-egress.ts'
 import { missingComputerPackages, type RunningComputer, startComputer } from './computer/start-computer.ts'
 import { type Api, json, optionalText, orletPath, pageOf, readBody, readQuery, Refusal } from './http.ts'
 import { agentOf, type Service } from './service.ts'
@@ -53,7 +54,7 @@ const processes = [
 ]
 
 /** The computers of the agents. Each is a real one, which starts when somebody asks for it. */
-export function addComputerRoutes(api: Api, service: Service): Computers {
+export function addComputerRoutes(api: Api, service: Service, egress: EgressPreferences): Computers {
   const computers = new Map<string, Computer>()
   const missing = missingComputerPackages()
   const readUsage = createUsageMeter()
@@ -71,6 +72,7 @@ export function addComputerRoutes(api: Api, service: Service): Computers {
       state,
       can_start: agent.canManage && missing.length === 0,
       can_control: agent.canManage,
+      browser_egress: egress.of(agent.id),
       processes: isReady ? processes : [],
       ...(isReady && { usage: { ...readUsage(), memory_total_mb: Math.round(totalmem() / 2 ** 20) } }),
       fleet: {

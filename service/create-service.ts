@@ -7,6 +7,8 @@ import { addAgentCreationRoutes } from './agent-creation.ts'
 import { addAgentRoutes } from './agents.ts'
 import { addAttachmentRoutes } from './attachments.ts'
 import { addAvatarRoutes } from './avatars.ts'
+import { addBrowserEgressRoutes, type BrowserEgress } from './browser-egress.ts'
+import { addBrowserOperationRoutes, type BrowserOperations } from './browser-operations.ts'
 import { addComposerDataRoutes } from './composer-data.ts'
 import { addComputeRoutes } from './compute.ts'
 import { addComputerSettingsRoutes } from './computer-settings.ts'
@@ -55,6 +57,7 @@ import { createRuns, type Pace } from './runs.ts'
 import { keepDevices } from './saved-devices.ts'
 import type { Service } from './service.ts'
 import { createSessions } from './sessions.ts'
+import { createSocketServer } from './socket-server.ts'
 import { createStreams } from './streams.ts'
 import type { Workspace } from './workspace.ts'
 
@@ -77,6 +80,8 @@ export interface StandInService {
   readonly state: Workspace
   readonly computers: Computers
   readonly deviceWork: DeviceWork
+  readonly browserOperations: BrowserOperations
+  readonly browserEgress: BrowserEgress
   /** Sends an event to everybody who follows the conversation, for scripted streams. */
   publish(agentId: string, conversationId: string, kind: string, data: object): void
   /** 0 takes any free port. */
@@ -220,7 +225,10 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     addWorkflowRunRoutes,
   ])
     addRoutes(app, service)
-  const computers = addComputerRoutes(app, service)
+  const sockets = createSocketServer()
+  const browserOperations = addBrowserOperationRoutes(app, service, sockets)
+  const browserEgress = addBrowserEgressRoutes(app, service, sockets)
+  const computers = addComputerRoutes(app, service, browserEgress)
   const deviceWork = addDeviceWorkRoutes(app, service)
 
   return {
@@ -233,6 +241,8 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     state: workspace,
     computers,
     deviceWork,
+    browserOperations,
+    browserEgress,
     publish(agentId, conversationId, kind, data) {
       const agent = workspace.organizations.flatMap(({ agents }) => agents).find(({ id }) => id === agentId)
       const conversation = agent?.conversations.get(conversationId)
@@ -241,6 +251,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
     },
     async listen(port = 0) {
       const server = createAdaptorServer({ fetch: app.fetch }) as Server
+      sockets.attach(server)
       await new Promise<void>((resolve, reject) => {
         server.once('error', reject)
         server.listen(port, '127.0.0.1', resolve)
@@ -255,6 +266,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
           service.machine.dispose()
           const isClosed = new Promise((resolve) => server.close(resolve))
           server.closeAllConnections()
+          sockets.close()
           await Promise.all([isClosed, computers.close()])
         },
       }

@@ -21,6 +21,8 @@ export type Step =
   | { readonly do: 'post'; readonly parts: readonly NewPart[] }
   /** Shows a page of the service beside the conversation. */
   | { readonly do: 'browse'; readonly path: string }
+  /** Asks the person for a tab of their own browser, and says what is in it. */
+  | { readonly do: 'look' }
   | { readonly do: 'fail'; readonly error: string }
 
 const toolSteps: readonly Step[] = [
@@ -58,6 +60,10 @@ const recipes: readonly Recipe[] = [
       { do: 'think', title: 'Drawing the booking flow', ms: 600 },
       { do: 'say', text: diagramReply },
     ],
+  },
+  {
+    when: /\bmy (?:own |open )?(?:browser|tab)\b/i,
+    steps: [{ do: 'think', title: 'Asking for your tab', ms: 300 }, { do: 'look' }],
   },
   {
     when: /\b(?:web ?page|browser|website)\b/i,

@@ -26,6 +26,8 @@ export interface Pace {
 export interface Runs {
   /** Where the service is reached: agents open its pages. */
   origin: string
+  /** What the agent says of the person's own browser, once it may see it. */
+  lookAtBrowser(agentId: string): Promise<string>
   readonly pace: Pace
   /** The run exists at once; it may begin later. */
   accept(agent: Agent, conversation: Conversation, message: Message): Run
@@ -140,6 +142,8 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
       } else if (step.do === 'post') {
         tools = null
         post(conversation, run, step.parts)
+      } else if (step.do === 'look') {
+        await say(conversation, run, await runs.lookAtBrowser(agent.id))
       } else if (step.do === 'browse') {
         streams.publish(conversation, 'browser', { id: newId('browser'), url: new URL(step.path, runs.origin).href })
       } else {
@@ -171,6 +175,7 @@ export function createRuns(streams: Streams, faults: Faults, pace: Pace): Runs {
 
   const runs: Runs = {
     origin: '',
+    lookAtBrowser: async () => '',
     pace,
     accept(agent, conversation, message) {
       const run: Run = { run_id: newId('run'), status: 'accepted', text: '' }

@@ -16,6 +16,7 @@ import { ensureCurrentDeviceService } from '#core/device/service/current-service
 import { openOwnerLease, type OwnerLease } from '#core/device/service/owner-lease.ts'
 import { createStandInService, type StandInService } from '../create-service.ts'
 import type { CommandOrder, WorkOutcome } from '../device-work.ts'
+import { signIn } from './sign-in.ts'
 
 type Work = Parameters<NonNullable<Parameters<StandInService['deviceWork']['order']>[1]>>[0]
 
@@ -43,24 +44,17 @@ export interface LentComputer {
   run(...command: string[]): Promise<WorkOutcome>
 }
 
-async function signIn(cloud: StandInService, origin: string) {
-  const post = async (path: string, body: object, headers = {}) => {
-    const response = await fetch(new URL(path, origin), {
+async function openDevices(cloud: StandInService, origin: string) {
+  const token = await signIn(cloud, origin)
+  return async (path: string, body: object) => {
+    const response = await fetch(new URL(`/api/v1/organizations/${organizationId}/devices${path}`, origin), {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...headers },
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
       body: JSON.stringify(body),
     })
     if (!response.ok) throw new Error(`${path}: ${response.status} ${await response.text()}`)
     return (await response.json()) as Record<string, any>
   }
-  cloud.faults.set({ signIn: 'approve' })
-  const login = await post('/api/v1/auth/cli/start', { name: 'Test', client_kind: 'desktop', intent: 'signin' })
-  const { api_token } = await post('/api/v1/auth/cli/exchange', {
-    login_id: login.login_id,
-    polling_token: login.polling_token,
-  })
-  return (path: string, body: object) =>
-    post(`/api/v1/organizations/${organizationId}/devices${path}`, body, { Authorization: `Bearer ${api_token}` })
 }
 
 /** A computer with a home of its own, registered with a real service, and no process left after the test. */
@@ -78,7 +72,7 @@ export async function lendComputer(): Promise<LentComputer> {
   const token = randomBytes(32).toString('hex')
   const ending = new AbortController()
 
-  const devices = await signIn(cloud, origin)
+  const devices = await openDevices(cloud, origin)
   const identity = await loadNativeIdentity({
     profile,
     userId,
