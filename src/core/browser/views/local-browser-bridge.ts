@@ -12,6 +12,8 @@ export interface LocalBrowserBridgeCollaborators {
   readonly clock?: Clock
 }
 
+const askAgainMs = 1_000
+
 /** How an agent has the page show a web page beside its conversation. */
 export interface LocalBrowserBridge {
   /** Settles when the page has taken it, or has not for too long. */
@@ -30,14 +32,21 @@ export function createLocalBrowserBridge(collaborators: LocalBrowserBridgeCollab
       await reveal()
       const id = randomUUID()
       await new Promise<void>((resolve) => {
+        let stopAsking = () => {}
         const end = () => {
           waiting.delete(id)
           stopTimer()
+          stopAsking()
           resolve()
         }
         const stopTimer = clock.after(timeoutMs, end)
         waiting.set(id, end)
-        if (!open({ id, ...request })) end()
+        // A page that is still opening cannot show it yet.
+        const ask = () => {
+          if (!open({ id, ...request })) return end()
+          stopAsking = clock.after(askAgainMs, ask)
+        }
+        ask()
       })
     },
     hide: closeTab,

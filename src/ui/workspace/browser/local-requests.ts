@@ -30,6 +30,8 @@ export function followLocalRequests(
 
   const ends = [
     localBrowser.onOpen((request) => {
+      // It is repeated until it was answered, which a workspace that is still opening cannot do.
+      if (request.id === newest || workspace.getShellSnapshot().page === null) return
       const work = isLocalAgentShown() ? Promise.resolve() : open(request)
       // The agent learns from the tabs whether it appeared.
       const acknowledge = () => localBrowser.shown(request.id).catch(() => undefined)
