@@ -1,4 +1,5 @@
 import type { CacheAnswer, CacheRequest } from '#shared/cache-protocol.ts'
+import { type AgentBrowserEvents, type AgentBrowserOperations, agentBrowserOperations } from './agent-browsers.ts'
 import { type DeviceEvents, type DeviceOperations, deviceOperations } from './devices.ts'
 import { type LocalAgentEvents, type LocalAgentOperations, localAgentOperations } from './local-agents.ts'
 import type {
@@ -61,12 +62,12 @@ export interface WindowOperations {
 }
 
 /** What some machines and builds cannot do, and then leave out. The page tests for them before it offers them. */
-export type OptionalOperations = LocalAgentOperations & DeviceOperations
+export type OptionalOperations = LocalAgentOperations & DeviceOperations & AgentBrowserOperations
 
 export type BridgeOperations = WindowOperations & OptionalOperations
 
 /** Every event that the core sends, by the name of its subscription on the page. */
-export interface BridgeEvents extends LocalAgentEvents, DeviceEvents {
+export interface BridgeEvents extends LocalAgentEvents, DeviceEvents, AgentBrowserEvents {
   onSession: SessionSnapshot
   onStream: StreamFrame
   onNavigation: NavigationTarget
@@ -116,6 +117,7 @@ const operations: Record<OperationName, true> = {
   'localBrowser.shown': true,
   ...localAgentOperations,
   ...deviceOperations,
+  ...agentBrowserOperations,
 }
 
 const events: Record<EventName, true> = {
@@ -130,6 +132,7 @@ const events: Record<EventName, true> = {
   'localBrowser.onClose': true,
   onLocalAgentAnalytics: true,
   onDeviceBackgroundChanged: true,
+  'browserEgress.subscribe': true,
 }
 
 export const operationNames = Object.keys(operations) as readonly OperationName[]

@@ -8,6 +8,8 @@ import { parseArtefactLink } from '#shared/web/artefact-link.ts'
 import { singleFlight } from '#shared/single-flight.ts'
 import { answerCalls, type BridgeHandlers } from './bridge/answer-calls.ts'
 import { createBridgeHandlers } from './bridge/handlers.ts'
+import { composeBrowserOperations } from './browser/compose.ts'
+import { composeBrowserEgress } from './browser/egress/compose.ts'
 import { openArtefactViewer } from './browser/views/artefact-viewer.ts'
 import { createLocalBrowserBridge } from './browser/views/local-browser-bridge.ts'
 import { createBrowserViews } from './browser/views/views.ts'
@@ -30,6 +32,7 @@ import { createProxyFinder } from './service/proxies.ts'
 import { createRequestProxy } from './service/request-proxy.ts'
 import { createRequestRegistry } from './service/request-registry.ts'
 import { createServiceClient } from './service/service-client.ts'
+import { createSocketOpener } from './service/service-socket.ts'
 import { openSiteAccessSession, parseSiteAccessStart } from './service/site-access.ts'
 import { followSessionChange } from './session-change.ts'
 import { createSessionController } from './session/controller.ts'
@@ -51,7 +54,12 @@ import { linkContextMenu } from './window/shell-rules.ts'
 const notifierLimitMs = 500
 
 /** Groups of services that know each other only through the core. */
-const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = [composeLocalAgents, composeDevice]
+const composeNeighbours: readonly ((services: CoreServices) => Neighbour)[] = [
+  composeLocalAgents,
+  composeDevice,
+  composeBrowserOperations,
+  composeBrowserEgress,
+]
 
 export type Core = ReturnType<typeof composeCore>
 
@@ -65,7 +73,8 @@ export function composeCore(
   const userData = app.folder('userData')
   const buildFiles = openBuildFiles(paths, join(userData, 'shipped-runtime'))
   const requests = createRequestRegistry()
-  const { fetch: httpFetch, dropIdleConnections } = createHttpClient(createProxyFinder(process.env, platform.network))
+  const findProxy = createProxyFinder(process.env, platform.network)
+  const { fetch: httpFetch, dropIdleConnections } = createHttpClient(findProxy)
   const platformFetch = withPlatformHeader(origin, httpFetch)
   const client = createServiceClient(origin, platformFetch)
   const quitTracker = createQuitTracker()
@@ -246,12 +255,15 @@ export function composeCore(
     runtime: buildFiles.runtime,
     fetch: platformFetch,
     client,
+    openSocket: createSocketOpener(findProxy),
     browserViews,
     localBrowser,
     credentials,
     generation: () => navigation.generation,
     mainWindow: () => mainWindow,
     tellPage,
+    lentDevice: () => neighbours.lentDevice(),
+    lendingChanged: () => neighbours.lendingChanged(),
     track: (work) => void quitTracker.track(work),
     isLeaving: () => quitTracker.isQuitting || updates.blocksActions,
   }

@@ -8,6 +8,7 @@ import type { BrowserViews } from './browser/views/views.ts'
 import type { ShippedRuntime } from './runtime-archive/pin.ts'
 import type { Fetch } from './service/platform-fetch.ts'
 import type { ServiceClient } from './service/service-client.ts'
+import type { OpenSocket } from './service/service-socket.ts'
 import type { SessionChangeSteps } from './session-change.ts'
 import type { SessionCredentials } from './session/credentials.ts'
 import type { ProtectedStorage } from './setup/protected-storage.ts'
@@ -23,6 +24,7 @@ export interface CoreServices {
   /** Goes to the service and says which platform asks. */
   readonly fetch: Fetch
   readonly client: ServiceClient
+  readonly openSocket: OpenSocket
   readonly browserViews: BrowserViews
   readonly localBrowser: LocalBrowserBridge
   credentials(): SessionCredentials | null
@@ -30,6 +32,10 @@ export interface CoreServices {
   generation(): number
   mainWindow(): MainWindow | null
   tellPage<Name extends EventName>(event: Name, payload: BridgeEvents[Name]): void
+  /** The device that this computer is, while the person lets agents act on it. */
+  lentDevice(): Promise<string | null>
+  /** It may be another one from now on, or none. */
+  lendingChanged(): void
   /** The quit waits for it. */
   track(work: Promise<unknown>): void
   /** True while the application ends or restarts for an update. */
@@ -55,6 +61,8 @@ export interface Neighbour {
   observeDeliveryPolicy?(answer: unknown): Promise<void>
   /** Settles when the lock of the old sign-in's keys has settled. */
   signedOut?(): Promise<void>
+  lentDevice?(): Promise<string | null>
+  lendingChanged?(): void
   connectDevice?(): void
   disconnectDevice?(): void
   closePageWork?(): void
@@ -87,6 +95,14 @@ export function joinNeighbours(all: readonly Neighbour[]): Neighbours {
       for (const one of all) await one.observeDeliveryPolicy?.(answer)
     },
     signedOut: inTurn((one) => one.signedOut?.()),
+    async lentDevice() {
+      for (const one of all) {
+        const deviceId = await one.lentDevice?.()
+        if (deviceId) return deviceId
+      }
+      return null
+    },
+    lendingChanged: each((one) => one.lendingChanged?.()),
     connectDevice: each((one) => one.connectDevice?.()),
     disconnectDevice: each((one) => one.disconnectDevice?.()),
     closePageWork: each((one) => one.closePageWork?.()),

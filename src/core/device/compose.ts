@@ -55,6 +55,7 @@ export function composeDevice(core: CoreServices): Neighbour {
       closeApprovalWatcher: () => void loaded?.closeConsent(),
       reconnectDevice: () => open(),
     },
+    lentDevice: async () => (await loaded?.lentDevice()) ?? null,
     connectDevice: () => open(),
     disconnectDevice() {
       if (loaded) core.track(loaded.close())

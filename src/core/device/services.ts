@@ -16,7 +16,10 @@ const closing = 'Quillmar is closing or updating'
 /** This computer as a device of the organization. Loaded once the window stands. */
 export function createDeviceServices(core: CoreServices, profile: DeviceProfile) {
   const { platform, credentials, isLeaving } = core
-  const changed = () => core.tellPage('onDeviceBackgroundChanged', null)
+  const changed = () => {
+    core.tellPage('onDeviceBackgroundChanged', null)
+    core.lendingChanged()
+  }
 
   const connection = createDeviceConnectionManager({
     profile,
@@ -143,10 +146,12 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     },
     async enableLocalDevice(_, deviceId) {
       await watcherOf(deviceId, 'Reconnect this computer before allowing local tasks').enable()
+      core.lendingChanged()
       return statusOf(deviceId)
     },
     async disableLocalDevice(_, deviceId) {
       await watcherOf(deviceId, 'Reconnect this computer before changing local tasks').disable()
+      core.lendingChanged()
       return statusOf(deviceId)
     },
     async currentComputerControl() {
@@ -179,6 +184,10 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     close: synchronization.close,
     closeConsent: consent.close,
     deliveryPolicy: connection.deliveryPolicy,
+    async lentDevice(): Promise<string | null> {
+      const deviceId = connection.owned()?.binding.deviceId ?? null
+      return (await statusOf(deviceId))?.enabled ? deviceId : null
+    },
     /** Rejects when something might still run for the account that is leaving. */
     async signOut(): Promise<void> {
       await connection.reset(consent.close())

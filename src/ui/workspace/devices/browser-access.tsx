@@ -1,5 +1,6 @@
 import { useAction } from '#ui/base/common/use-action.ts'
 import { userBrowserAccessOptions } from '#ui/base/common/device-presentation.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Select } from '#ui/base/kit/select.tsx'
 import type { DeviceRegistry } from '#ui/state/cache/types.ts'
 import { orSay } from './registry.ts'
@@ -16,6 +17,10 @@ export interface UserBrowserAccessProps {
 /** Whether agents may use the person's own browser on a computer. */
 export function UserBrowserAccessSection({ deviceId, access, registry }: UserBrowserAccessProps) {
   const { pending, error, run } = useAction()
+  async function change(next: string): Promise<void> {
+    await registry.userBrowserAccess(deviceId, next)
+    if (next === 'off') await pageBridge.releaseUserBrowser?.(deviceId)
+  }
   return (
     <DeviceListGroup label="Your browser">
       <DeviceSetting
@@ -29,8 +34,7 @@ export function UserBrowserAccessSection({ deviceId, access, registry }: UserBro
           options={userBrowserAccessOptions}
           value={access}
           onValueChange={(next) => {
-            if (next !== access)
-              void run(() => orSay(failure, () => registry.userBrowserAccess(deviceId, next)), failure)
+            if (next !== access) void run(() => orSay(failure, () => change(next)), failure)
           }}
         />
       </DeviceSetting>
