@@ -7,8 +7,9 @@ export interface SettingsWorkspace {
   readonly disposed: boolean
 }
 
-/** The agent that waits for access to the person's own browser. */
+/** The agent whose web traffic may go through a computer of its people. */
 export interface BrowserTarget {
+  readonly name: string
   readonly request: { readonly organizationId: string; readonly agentId: string; readonly generation: number }
 }
 

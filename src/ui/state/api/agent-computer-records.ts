@@ -72,6 +72,8 @@ export interface AgentComputer {
   readonly processes: readonly ComputerProcess[]
   readonly fleet?: ComputerFleet
   readonly usage?: ComputerUsage
+  /** Whether its browser should go through a computer of the agent's people, and whether one is there. */
+  readonly browser_egress?: { readonly enabled: boolean; readonly connected: boolean }
 }
 
 /** Where to reach the computer, for a short while. */
@@ -149,7 +151,11 @@ export const agentComputer = recordOf<AgentComputer>(
     can_control: orFalse,
     processes: orEmpty(recordOf<ComputerProcess>({ id: filledText, name: label, status: label }, {})),
   },
-  { fleet, usage },
+  {
+    fleet,
+    usage,
+    browser_egress: recordOf<NonNullable<AgentComputer['browser_egress']>>({ enabled: flag, connected: orFalse }, {}),
+  },
 )
 
 export const computerConnection = recordOf<ComputerConnection>(

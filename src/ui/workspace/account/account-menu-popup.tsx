@@ -12,7 +12,7 @@ import {
   MenuTrigger,
 } from '#ui/base/kit/menu.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
+import { type BrowserTarget, useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { showComputerProcessesStore, useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -28,6 +28,15 @@ export interface AccountMenuPopupProps {
   defaultOpen: boolean
 }
 
+/** The agent that is open, when this person may decide how it reaches the web. */
+function useBrowserTarget(): BrowserTarget | undefined {
+  const agent = useShell(({ page }) => page?.selected_agent)
+  const organizationId = useShell((snapshot) => snapshot.organizationId)
+  const generation = useShell(({ session }) => session.navigationGeneration)
+  if (agent?.can_manage !== true || organizationId === null || generation === undefined) return undefined
+  return { name: agent.name, request: { organizationId, agentId: agent.id, generation } }
+}
+
 /** The account menu with the button that opens it. */
 export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPopupProps) {
   const { workspace } = useWorkspace()
@@ -35,7 +44,7 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
   const me = useShell((snapshot) => snapshot.me)
   const preferences = useRow(data?.preferences, 'desktop')
   const openAppearance = useOpenSettings('appearance')
-  const openDevices = useOpenSettings('devices', data)
+  const openDevices = useOpenSettings('devices', data, useBrowserTarget())
   const openSubscriptions = useOpenSettings('subscriptions', data)
   const hasProcesses = useShowComputerProcesses()
   const [isBusy, setIsBusy] = useState(false)

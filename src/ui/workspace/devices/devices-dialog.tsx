@@ -1,16 +1,21 @@
 import { useRef, useState } from 'react'
+import type { DesktopBridge } from '#bridge/operations.ts'
 import { addDeviceSelection } from '#ui/base/common/device-presentation.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '#ui/base/kit/dialog.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { Laptop } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
+import type { BrowserTarget } from '#ui/base/shell/settings-dialogs.ts'
+import { createApiClient } from '#ui/state/api/api-client.ts'
 import type { Device } from '#ui/state/api/device-records.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useHasReadFailed, useRow } from '#ui/state/cache/use-collection.ts'
 import { AddDevicePanel } from './add-device-panel.tsx'
+import { BrowserNetworkSection } from './browser-network/browser-network-section.tsx'
 import { DeviceList } from './device-list.tsx'
 import { orSay } from './registry.ts'
 import { RemovalQuestion } from './removal-question.tsx'
@@ -22,11 +27,12 @@ import { useRefresh } from './use-refresh.ts'
 
 export interface DevicesDialogProps {
   data: WorkspaceCache
+  browserTarget?: BrowserTarget | undefined
   onClose: () => void
 }
 
 /** The organization's computers: which there are, who may use each, and for what. */
-export const DevicesDialog = ({ data, onClose }: DevicesDialogProps) => (
+export const DevicesDialog = ({ data, browserTarget, onClose }: DevicesDialogProps) => (
   <Dialog open onOpenChange={(open) => open || onClose()}>
     <DialogContent
       layout="inset"
@@ -37,15 +43,16 @@ export const DevicesDialog = ({ data, onClose }: DevicesDialogProps) => (
         <DialogTitle>Devices</DialogTitle>
         <DialogDescription>Computers your agents can work on.</DialogDescription>
       </DialogHeader>
-      <Devices data={data} />
+      <Devices data={data} browserTarget={browserTarget} />
     </DialogContent>
   </Dialog>
 )
 
-function Devices({ data }: { data: WorkspaceCache }) {
+function Devices({ data, browserTarget }: Omit<DevicesDialogProps, 'onClose'>) {
   const registry = data.devices()
   const devices = useRow(registry.collection, 'registry')?.value
   const hasReadFailed = useHasReadFailed(registry.collection)
+  const [api] = useState(() => createApiClient(pageBridge as DesktopBridge))
   const [chosen, setChosen] = useState<string | null>(null)
   const [isRenaming, setIsRenaming] = useState(false)
   const [leaving, setLeaving] = useState<Device | null>(null)
@@ -139,6 +146,7 @@ function Devices({ data }: { data: WorkspaceCache }) {
             Remove local device connections…
           </Button>
         )}
+        {browserTarget && <BrowserNetworkSection target={browserTarget} api={api.workspace} />}
       </ScrollArea>
       <RemovalQuestion
         device={leaving}
