@@ -15,6 +15,7 @@ import { useSelectedAgent } from './conversation/use-selected-agent.ts'
 import { useCreate } from './creation/use-create.ts'
 import { useLocalAgents } from './local-agent/local-agents.ts'
 import { toggleStore } from './store/close-store.ts'
+import { onlyOnePane } from './chrome/pane-limits.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
 import { openThreads } from './side-panel/open-threads.ts'
 import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
@@ -53,7 +54,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const sidePanel = useSidePanel()
   const panelState = useSidePanelView()
   // In a narrow window the panel covers the conversation and its button.
-  const isConversationHidden = useMediaQuery('(max-width: 999px)') && panelState?.open === true
+  const isConversationHidden = useMediaQuery(onlyOnePane) && panelState?.open === true
   if (!menu) return null
 
   const newThread = () =>

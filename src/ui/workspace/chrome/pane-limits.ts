@@ -25,6 +25,9 @@ export const paneElementIds: Readonly<Record<Pane, string>> = {
 /** The sidebar begins folded there. */
 export const narrowWindow = '(max-width: 1099px)'
 
+/** Beside the sidebar there is room for one pane only: the conversation, or what stands beside it. */
+export const onlyOnePane = '(max-width: 999px)'
+
 export const panes = Object.keys(paneWidthLimits) as readonly Pane[]
 
 export const navigationWidths = { collapsed: 88, standard: 288 } as const

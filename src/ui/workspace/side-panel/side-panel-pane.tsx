@@ -4,14 +4,14 @@ import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { keepsPaneOpen, typedTextProps } from '#ui/base/common/typed-text.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
-import { paneElementIds } from '../chrome/pane-limits.ts'
+import { onlyOnePane, paneElementIds } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { shownLocalAgentId } from '../scope.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
-import { narrowWindow, useClosePanel } from './use-close-panel.ts'
+import { useClosePanel } from './use-close-panel.ts'
 
 const AgentPanel = lateComponent(async () => (await import('./agent-panel.tsx')).AgentPanel)
 
@@ -27,7 +27,7 @@ export const besideSidePanel =
 export function SidePanelPane() {
   const state = useSidePanelView()
   const data = useShell((snapshot) => snapshot.data)
-  const isAlone = useMediaQuery(narrowWindow)
+  const isAlone = useMediaQuery(onlyOnePane)
   if (!state?.open) return null
   return (
     <>
@@ -46,7 +46,7 @@ export function SidePanelPane() {
 /** Tells the controller while nobody can see the conversation, and takes the focus along. */
 function useConversationObscured() {
   const { workspace } = useWorkspace()
-  const isObscured = useMediaQuery(narrowWindow)
+  const isObscured = useMediaQuery(onlyOnePane)
   useEffect(() => {
     workspace.setConversationObscured(isObscured)
     if (isObscured) document.getElementById(paneElementIds.inspector)?.focus()

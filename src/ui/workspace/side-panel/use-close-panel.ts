@@ -1,12 +1,9 @@
 import { useCallback } from 'react'
-import { paneElementIds } from '../chrome/pane-limits.ts'
+import { onlyOnePane, paneElementIds } from '../chrome/pane-limits.ts'
 import { focusWhenReady, shownElement } from '../conversation/focus-when-ready.ts'
 import { useSidePanel } from './side-panel-context.ts'
 
-/** There is no room for a conversation beside the panel then. */
-export const narrowWindow = '(max-width: 999px)'
-
-export const isNarrowWindow = () => matchMedia(narrowWindow).matches
+export const isNarrowWindow = () => matchMedia(onlyOnePane).matches
 
 /** Closes the panel and gives the focus back to its button. */
 export function useClosePanel(): () => void {
