@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { cpSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { build, defineConfig, type Plugin, type UserConfig } from 'vite'
 
@@ -39,4 +39,13 @@ const cacheWorker: Plugin = {
   },
 }
 
-export default defineConfig({ ...nodeBuild({ core: 'src/core/entry.ts' }, true), plugins: [cacheWorker] })
+/** The icons that stay in the panel while no window is open. */
+const trayIcons: Plugin = {
+  name: 'tray-icons',
+  closeBundle: () => cpSync('resources/tray', resolve(buildFolder, 'resources/tray'), { recursive: true }),
+}
+
+export default defineConfig({
+  ...nodeBuild({ core: 'src/core/entry.ts' }, true),
+  plugins: [cacheWorker, trayIcons],
+})

@@ -52,7 +52,7 @@ export interface App {
 
 export interface SecretStore {
   /** Reaches for the machine's secret store once; afterwards the synchronous questions have their answers. */
-  open(): Promise<void>
+  open(options?: { readonly onlyExistingKey: boolean }): Promise<void>
   isEncryptionAvailable(): boolean
   /** `basic_text` stands for a store without protection. */
   selectedBackend(): string
@@ -234,6 +234,28 @@ export interface FileChoice {
   readonly only?: { readonly name: string; readonly endings: readonly string[] }
 }
 
+/** A line without `run` only tells something. */
+export interface TrayLine {
+  readonly label: string
+  readonly run?: (() => void) | undefined
+}
+
+export interface TrayView {
+  readonly tooltip: string
+  readonly menu: readonly (TrayLine | typeof menuSeparator)[]
+}
+
+export interface TrayIcon {
+  show(view: TrayView): void
+  remove(): void
+}
+
+/** The icons that stay in the panel while no window is open. */
+export interface Tray {
+  /** `picture` names a small PNG. A panel that starts later takes the icon then. */
+  open(options: { title: string; picture: string; clicked(): void }): Promise<TrayIcon>
+}
+
 export interface Dialogs {
   /** Null when cancelled. */
   chooseFolder(options: { title: string }): Promise<string | null>
@@ -274,6 +296,7 @@ export interface Platform {
   readonly webViews: WebViews
   readonly secretStore: SecretStore
   readonly notifier: Notifier
+  readonly tray: Tray
   readonly clipboard: Clipboard
   readonly opener: Opener
   readonly dialogs: Dialogs

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { DefinedInterface } from 'dbus-native'
 import { NotAvailable, type Subscribe } from '../contract.ts'
 import { createEvent } from '../event.ts'
 
@@ -27,11 +28,16 @@ export interface Bus {
   ): Promise<Result>
   /** Settles once the bus reports them. */
   watch(source: Partial<BusObject>, listener: (signal: BusSignal) => void): Promise<void>
+  /** Answers what others ask of an object here. */
+  offer(path: string, definition: DefinedInterface): Promise<void>
+  /** Makes this connection known under a name that nobody else has. */
+  own(name: string): Promise<void>
   close(): void
   readonly onEnded: Subscribe
 }
 
 const signalType = 4
+const doNotQueue = 4
 /** A service that hangs at its start must not hold us up. */
 const defaultTimeoutMs = 3000
 /** For an answer that may take as long as it likes. */
@@ -88,6 +94,13 @@ async function connectBus(busAddress: string, callTimeoutMs = defaultTimeoutMs):
         setImmediate(() => listener(signal))
       })
       await client.watch(rule)
+    },
+    async offer(path, definition) {
+      await client.export(path, definition)
+    },
+    async own(name) {
+      const { isPrimaryOwner } = await client.ownName(name, doNotQueue)
+      if (!isPrimaryOwner) throw new Error(`Another program is ${name}`)
     },
     close: () => void client.connection.stream.destroy(),
     onEnded: ended.subscribe,

@@ -10,6 +10,7 @@ import { opener } from './opener.ts'
 import { createPower } from './power.ts'
 import { createQuestions } from './questions/questions.ts'
 import { createSecretStore } from './secret-store.ts'
+import { tray } from './tray.ts'
 import { updateFramework } from './update-framework.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
 
@@ -57,6 +58,7 @@ export function createLinuxPlatform(options: LinuxPlatformOptions): Platform {
       wantedBackend: () => app.switchValue('password-store'),
     }),
     notifier: createNotifier(app.name, options.menuEntry),
+    tray,
     clipboard: createClipboard(windows.current),
     opener,
     dialogs,
