@@ -10,12 +10,19 @@ export interface ProtectedStorage {
 const hasSynchronousPrefix = (data: Uint8Array): boolean =>
   Buffer.from(data.subarray(0, 3)).toString('latin1') === 'v11'
 
-/** Secrets of the application, under a key that only the operating system's secret store holds. Never in clear text. */
-export function createProtectedStorage(store: SecretStore, platform: NodeJS.Platform): ProtectedStorage {
+/**
+ * Secrets of the application, under a key that only the operating system's secret store holds. Never in clear text. A
+ * process without a window makes no new key, for which the person would have to choose a password.
+ */
+export function createProtectedStorage(
+  store: SecretStore,
+  platform: NodeJS.Platform,
+  options?: { readonly onlyExistingKey: boolean },
+): ProtectedStorage {
   const isLinux = platform === 'linux'
   const isUsable = () => store.isEncryptionAvailable() && store.selectedBackend() !== 'basic_text'
   // Asked before each use: the person may have unlocked the store meanwhile.
-  const opened = singleFlight(() => store.open())
+  const opened = singleFlight(() => store.open(options))
 
   return {
     async isAvailable() {

@@ -41,12 +41,13 @@ async function unlock(bus: Bus, path: string): Promise<void> {
 }
 
 /** The keyring that takes new secrets. Its first one is made here, under a password that the person then chooses. */
-async function openDefaultKeyring(bus: Bus): Promise<string> {
+async function openDefaultKeyring(bus: Bus, onlyExisting: boolean): Promise<string> {
   const existing = await bus.call<string>(secrets, 'ReadAlias', 's', ['default'])
   if (existing !== '/') {
     await unlock(bus, existing)
     return existing
   }
+  if (onlyExisting) throw new NotAvailable('There is no keyring yet')
   const { Variant } = await import('dbus-native')
   const properties = [['org.freedesktop.Secret.Collection.Label', new Variant('s', 'Default keyring')]]
   const [made, prompt] = await bus.call<[string, string]>(secrets, 'CreateCollection', 'a{sv}s', [
@@ -67,17 +68,23 @@ async function findKey(bus: Bus, session: string, pairs: [string, string][]): Pr
   return key
 }
 
-async function readOrMakeKey(bus: Bus, label: string, attributes: Record<string, string>): Promise<Buffer> {
+async function readOrMakeKey(
+  bus: Bus,
+  label: string,
+  attributes: Record<string, string>,
+  onlyExisting: boolean,
+): Promise<Buffer> {
   const { Variant } = await import('dbus-native')
   const [, session] = await bus.call<[unknown, string]>(secrets, 'OpenSession', 'sv', ['plain', new Variant('s', '')])
   const pairs = Object.entries(attributes)
   const existing = await findKey(bus, session, pairs)
   if (existing) return existing
 
-  const keyring = await openDefaultKeyring(bus)
+  const keyring = await openDefaultKeyring(bus, onlyExisting)
   // Some keyrings tell nothing of what they hold while they are locked.
   const hidden = await findKey(bus, session, pairs)
   if (hidden) return hidden
+  if (onlyExisting) throw new NotAvailable('The keyring holds no key of ours')
   const key = randomBytes(keyLength)
   const [, prompt] = await bus.call<[string, string]>(
     { service, path: keyring, interface: 'org.freedesktop.Secret.Collection' },
@@ -97,13 +104,11 @@ async function readOrMakeKey(bus: Bus, label: string, attributes: Record<string,
 }
 
 /** The application's own key, the same at every start. Rejects where the machine keeps no secrets. */
-export async function readProtectionKey(applicationName: string): Promise<Buffer> {
+export async function readProtectionKey(applicationName: string, onlyExisting = false): Promise<Buffer> {
   const bus = await connectSessionBus(answerTimeoutMs)
   try {
-    return await readOrMakeKey(bus, `${applicationName} Safe Storage`, {
-      application: applicationName,
-      purpose: 'protected-storage',
-    })
+    const attributes = { application: applicationName, purpose: 'protected-storage' }
+    return await readOrMakeKey(bus, `${applicationName} Safe Storage`, attributes, onlyExisting)
   } finally {
     bus.close()
   }

@@ -40,10 +40,10 @@ export function createSecretStore({ applicationName, wantedBackend }: SecretStor
   }
 
   return {
-    async open() {
+    async open({ onlyExistingKey } = { onlyExistingKey: false }) {
       if (key || wantedBackend() === 'basic') return
       // Without a key every question below answers that there is no protection.
-      key = await readProtectionKey(applicationName()).catch((error: Error) => {
+      key = await readProtectionKey(applicationName(), onlyExistingKey).catch((error: Error) => {
         console.warn(`No keyring could be opened: ${error.message}`)
         return null
       })
