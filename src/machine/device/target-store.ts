@@ -1,4 +1,4 @@
-import { chmod, rm } from 'node:fs/promises'
+import { access, chmod, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
@@ -18,6 +18,13 @@ const fileOf = ({ dataDirectory }: DeviceProfile) => join(dataDirectory, 'connec
 
 /** Also removes one that cannot be read any more. */
 export const clearSavedTarget = (profile: DeviceProfile): Promise<void> => rm(fileOf(profile), { force: true })
+
+/** False once somebody has ended the service for good. A service that pauses or crashes keeps its target. */
+export const hasSavedTarget = (profile: DeviceProfile): Promise<boolean> =>
+  access(fileOf(profile)).then(
+    () => true,
+    (error: unknown) => !isMissing(error),
+  )
 
 const isForeign = ({ connection }: DeviceConnectionTarget, { apiOrigin }: DeviceProfile) =>
   connection.version === 2 && connection.api_origin !== undefined && connection.api_origin !== apiOrigin

@@ -4,7 +4,10 @@ import { ensureCurrentDeviceService } from '../service/current-service.ts'
 import { type ConnectionOptions, type Currency, current } from './types.ts'
 
 /** Gives the path of the service's program, installed for this profile. */
-export async function installService({ profile, runtime }: ConnectionOptions): Promise<string> {
+export async function installService({
+  profile,
+  runtime,
+}: Pick<ConnectionOptions, 'profile' | 'runtime'>): Promise<string> {
   if (!runtime) throw new Error('This build does not include the local device runtime')
   const { serviceEntry } = await installDeviceRuntime({
     bundledDirectory: runtime.directory,

@@ -6,6 +6,7 @@ import {
   waitForProcessExit,
 } from '#machine/device/control-client.ts'
 import type { DeviceServiceStatus } from '#machine/device/control-protocol.ts'
+import { hasSavedTarget } from '#machine/device/target-store.ts'
 import type { DeviceControlState } from '#shared/device-status.ts'
 import { activeRemoval, assertChannelGeneration, channelGeneration } from '#machine/device/maintenance.ts'
 import { pause } from '#shared/clock.ts'
@@ -59,6 +60,11 @@ export interface DeviceConnectionManager {
   readonly deliveryPolicy: DeliveryPolicyHooks
 }
 
+/** Somebody ended all device work outside of the window, which holds until this computer is connected again. */
+export class DeviceWorkStopped extends Error {
+  override readonly name = 'DeviceWorkStopped'
+}
+
 const resumeAgainMs = 1_000
 const resumeLimitMs = 30_000
 const secretLimitMs = 5_000
@@ -77,6 +83,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
   let device: Omit<OwnedDevice, 'lease' | 'service'> | null = null
   let service: HeldService | null = null
   let lease: OwnerLease | null = null
+  let isStopped = false
   /** What is owned lives as long as this. */
   let lifetime = new AbortController()
   let windowWork = new AbortController()
@@ -99,6 +106,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
     device = { record: next.record, local: next.local }
     service = next.service
     lease = next.lease
+    isStopped = false
   }
 
   /** Lets go of everything at once; what is given still has to be ended. */
@@ -245,6 +253,10 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
       if (service !== held) throw new Error('Computer connection changed')
     }
     const currency = { signal, assertCurrent }
+    if (!(await hasSavedTarget(profile))) {
+      isStopped = true
+      throw new DeviceWorkStopped('Device work was stopped on this computer. Connect it to go on.')
+    }
     const deadline = performance.now() + (hasPatience ? resumeLimitMs : 0)
     const old = lease
     lease = null
@@ -309,7 +321,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
       return connecting !== null || restoring !== null || resuming !== null
     },
     get disconnected() {
-      return service !== null && device !== null && !lease?.alive
+      return service !== null && device !== null && !lease?.alive && !isStopped
     },
     owned() {
       device?.local.assertCurrent()

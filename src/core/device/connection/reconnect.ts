@@ -1,5 +1,5 @@
 import { DeviceRevokedError } from '../registry/pair-device.ts'
-import type { DeviceConnectionManager } from './manager.ts'
+import { type DeviceConnectionManager, DeviceWorkStopped } from './manager.ts'
 
 /** What the person reads in Devices while something is wrong with this computer's connection. */
 export interface DeviceWarning {
@@ -35,6 +35,9 @@ export async function reconnectDevice(options: {
     restoreConsent((await connecting)?.id ?? null)
     return null
   } catch (error) {
+    if (error instanceof DeviceWorkStopped) {
+      return { message: error.message, connectionRetryable: true, automaticRetry: false }
+    }
     return couldNotReconnect(!(error instanceof DeviceRevokedError))
   }
 }

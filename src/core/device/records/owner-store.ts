@@ -72,6 +72,8 @@ export interface StoredOwner {
 
 export interface DeviceOwnerStore {
   load(kind: OwnerRecordKind, signal?: AbortSignal): Promise<StoredOwner | null>
+  /** Of the version that is stored, also when nobody can read it any more. */
+  digest(kind: OwnerRecordKind): Promise<string | null>
   /** `assertCurrent` throws once the caller has been overtaken; nothing is written then. */
   save(
     kind: OwnerRecordKind,
@@ -106,6 +108,10 @@ export function openDeviceOwnerStore(profile: DeviceProfile, protection: Protect
       await stored.assertSame()
       signal?.throwIfAborted()
       return { record, digest: digestOf(stored.content) }
+    },
+    async digest(kind) {
+      const stored = await readStoredFile(pathOf(kind), texts)
+      return stored && digestOf(stored.content)
     },
     async save(kind, given, assertCurrent, signal) {
       const record = structuredClone(given)
