@@ -38,6 +38,21 @@ MimeType=x-scheme-handler/${scheme};
 Categories=Office;
 `
 
+/**
+ * Before the program goes, everybody who is signed in has it end what it still runs for them. Root's own variables say
+ * nothing of these people. An upgrade runs this script too, after which all goes on.
+ */
+const beforeRemoval = `#!/bin/sh
+[ "$1" = remove ] || exit 0
+cd /
+for folder in /run/user/*; do
+  person=$(getent passwd "\${folder##*/}") || continue
+  timeout 30 runuser -u "\${person%%:*}" -- env -i PATH="$PATH" HOME="$(echo "$person" | cut -d: -f6)" \\
+    XDG_RUNTIME_DIR="$folder" DBUS_SESSION_BUS_ADDRESS="unix:path=$folder/bus" \\
+    /usr/bin/${id} --device-uninstall </dev/null || true
+done
+`
+
 const depends = [
   'chromium (>= 140) | google-chrome-stable | microsoft-edge-stable | brave-browser | vivaldi-stable',
   'default-dbus-session-bus | dbus-session-bus',
@@ -98,6 +113,8 @@ async function fill(folder: string): Promise<void> {
   await runStep('chmod', ['755', join(folder, 'usr/bin', id), join(program, 'node')])
   const { stdout } = await promisify(execFile)('du', ['-sk', folder])
   await place(join(folder, 'DEBIAN/control'), control(parseInt(stdout)))
+  await place(join(folder, 'DEBIAN/prerm'), beforeRemoval)
+  await runStep('chmod', ['755', join(folder, 'DEBIAN/prerm')])
 }
 
 const folder = await mkdtemp(join(tmpdir(), 'quillmar-package-'))

@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { createLinuxPlatform } from '#platform/linux/create-platform.ts'
 import manifest from '../../package.json' with { type: 'json' }
 import { buildSettings } from '#shared/build-settings.ts'
-import { findShippedRuntime } from './runtime-archive/pin.ts'
+import { findShippedRuntime, type ShippedRuntime } from './runtime-archive/pin.ts'
 import { setUpApplication } from './setup/application-setup.ts'
 import { chooseRole } from './setup/roles.ts'
 import { chooseSecretStoreBackend } from './setup/secret-store-backend.ts'
@@ -28,13 +28,28 @@ const platform = createLinuxPlatform({
   ...(isPackaged && installed),
 })
 
+const role = chooseRole(platform.app.arguments, process.platform)
+
 async function start(): Promise<void> {
   // Left over in somebody's shell, it would hand the sign-in to anybody on the line.
   delete process.env.NODE_TLS_REJECT_UNAUTHORIZED
   if (process.platform !== 'linux') throw new Error('This build of Quillmar runs on Linux.')
   chooseSecretStoreBackend(platform.app, process.platform, process.env)
-  const role = chooseRole(platform.app.arguments, process.platform)
-  if (role !== 'application') throw new Error(`This build of Quillmar has no ${role} process.`)
+  // Replaced by its text when the application is built.
+  const runtime = findShippedRuntime(process.env.QUILLMAR_RUNTIME, platform.app.folder('resources'), process.env)
+  switch (role) {
+    case 'device-uninstall':
+      return (await import('./roles/device-uninstall.ts')).runUninstall(platform)
+    case 'local-agent-background':
+      return (await import('./roles/local-agent-background.ts')).runLocalAgentSupervisor(platform, runtime)
+    case 'device-background':
+      return (await import('./roles/device-background.ts')).runDeviceBackground(platform, runtime)
+    case 'application':
+      return startWindow(runtime)
+  }
+}
+
+async function startWindow(runtime: ShippedRuntime | null): Promise<void> {
   const setup = await setUpApplication(platform, process.env)
   if (!setup) return platform.app.quit()
   // The window's process takes longer to start than everything else together, so even our own code comes after it.
@@ -44,8 +59,6 @@ async function start(): Promise<void> {
     backgroundColor: defaultAppearance.background,
   })
   const { startApplication } = await import('./application.ts')
-  // Replaced by its text when the application is built.
-  const runtime = findShippedRuntime(process.env.QUILLMAR_RUNTIME, platform.app.folder('resources'), process.env)
   await startApplication(platform, setup, { ...paths, runtime })
 }
 
@@ -55,8 +68,10 @@ try {
   const reason = error instanceof Error ? error.message : String(error)
   console.error(reason)
   // Who starts it from a menu sees no terminal.
-  await createToast(platform.notifier, 'Quillmar could not start', reason)
-    .show()
-    .catch(() => false)
+  if (role === 'application') {
+    await createToast(platform.notifier, 'Quillmar could not start', reason)
+      .show()
+      .catch(() => false)
+  }
   process.exit(1)
 }

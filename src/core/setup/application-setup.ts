@@ -13,6 +13,15 @@ export interface ApplicationSetup {
   readonly voiceOrigin: string
 }
 
+/** Who this process is, and where it keeps its files: the same for the window and for what works without it. */
+export function nameApplication({ app }: Platform): ChannelIdentity {
+  const identity = channelIdentityFor(app.isPackaged ? 'release' : 'dev')
+  app.setName(identity.name)
+  app.setFolder('applicationData', applicationDataDirectory(app.arguments, app.folder('applicationData'), app.platform))
+  app.setFolder('userData', join(app.folder('applicationData'), identity.name))
+  return identity
+}
+
 /** What everything later relies on. Null when this start has done its work already: another instance runs. */
 export async function setUpApplication(
   platform: Platform,
@@ -21,14 +30,10 @@ export async function setUpApplication(
   const { app } = platform
   if (app.isInstallerEvent()) return null
   const protection = createProtectedStorage(platform.secretStore, app.platform)
-  const identity = channelIdentityFor(app.isPackaged ? 'release' : 'dev')
-  app.setName(identity.name)
-  app.setFolder('applicationData', applicationDataDirectory(app.arguments, app.folder('applicationData'), app.platform))
-  const userData = join(app.folder('applicationData'), identity.name)
-  mkdirSync(userData, { recursive: true, mode: 0o700 })
-  app.setFolder('userData', userData)
+  const identity = nameApplication(platform)
+  mkdirSync(app.folder('userData'), { recursive: true, mode: 0o700 })
   if (identity.channel !== 'release') {
-    const browsingData = join(userData, 'browser')
+    const browsingData = join(app.folder('userData'), 'browser')
     mkdirSync(browsingData, { recursive: true, mode: 0o700 })
     app.setFolder('browsingData', browsingData)
   }
