@@ -8,7 +8,8 @@ export function followApplicationEvents(core: Core): void {
   const { platform, identity, neighbours, updates, quitTracker, notifications } = core
   const { app } = platform
   let hasClosedAllWindows = false
-  const confirmQuit = async () => (await core.canLeaveWindow()) && (await neighbours.confirmQuit())
+  const confirmQuit = async (isDemanded: boolean) =>
+    (await core.canLeaveWindow()) && (isDemanded || (await neighbours.confirmQuit()))
 
   app.onSecondInstance((start) => {
     // The window that it would bring forward is about to go.
@@ -28,7 +29,7 @@ export function followApplicationEvents(core: Core): void {
       request,
       () => Promise.allSettled([core.closeCache(), neighbours.beforeQuit()]),
       app.quit,
-      () => updates.blocksActions || hasClosedAllWindows || confirmQuit(),
+      () => updates.blocksActions || hasClosedAllWindows || confirmQuit(request.isDemanded),
     )
   })
   app.onWillQuit(() => neighbours.willQuit())

@@ -17,6 +17,12 @@ export class NotAvailable extends Error {
 
 export type FolderName = 'applicationData' | 'userData' | 'browsingData' | 'logs' | 'temporary' | 'home' | 'resources'
 
+export interface QuitRequest {
+  /** The system ends us, or somebody at a terminal does: there may be nobody to answer a question. */
+  readonly isDemanded: boolean
+  cancel(): void
+}
+
 export interface App {
   readonly platform: NodeJS.Platform
   readonly isPackaged: boolean
@@ -43,7 +49,7 @@ export interface App {
   readonly onSecondInstance: Subscribe<{ readonly arguments: readonly string[]; refuse(): void }>
   readonly onAllWindowsClosed: Subscribe
   /** Raised by every `quit`; a listener may cancel that one. */
-  readonly onBeforeQuit: Subscribe<{ cancel(): void }>
+  readonly onBeforeQuit: Subscribe<QuitRequest>
   readonly onWillQuit: Subscribe
   /** Also what an interrupt or a termination signal does. */
   quit(): void

@@ -8,6 +8,8 @@ import type { DeviceServices } from './services.ts'
 const operations: readonly (keyof DeviceOperations)[] = [
   'devicesAvailable',
   'deviceBackgroundStatus',
+  'setDeviceBackground',
+  'removeDeviceServices',
   'connectDevice',
   'recheckDevice',
   'localDeviceStatus',
@@ -67,6 +69,8 @@ export function composeDevice(core: CoreServices): Neighbour {
     observeDeliveryPolicy: async (answer) => loaded?.deliveryPolicy.observe(answer),
     prepareUpdate: async () => (await load()).pause(),
     recoverUpdate: async () => loaded?.resume(),
+    beforeSessionChange: () => loaded?.assertNotRemoving(),
+    confirmQuit: async () => (await loaded?.confirmQuit()) ?? true,
     beforeQuit: async () => loaded?.close(),
     willQuit: () => loaded?.end(),
   }

@@ -2,7 +2,10 @@ import type { DevicesNativeStatus } from '#bridge/devices.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import type { CoreServices, Neighbour } from '../neighbours.ts'
+import { ignoreFailure } from '../ignore-failure.ts'
 import { createConsent } from './access/consent.ts'
+import { openBackgroundStartup } from './background/open.ts'
+import { createDeviceRemoval } from './removal/removal.ts'
 import { createLocalQuestions } from './access/questions.ts'
 import { createDeviceConnectionManager } from './connection/manager.ts'
 import { connectOrReconnectDevice } from './connection/reconnect.ts'
@@ -11,11 +14,13 @@ import { createDeviceSynchronization } from './connection/synchronize.ts'
 import { chooseProjectFolders } from './project-folders.ts'
 import { DeviceRevokedError } from './registry/pair-device.ts'
 
+const unknownBackground = { supported: false, enabled: false, canChange: false, deviceId: null, pending: false }
 const closing = 'Quillmar is closing or updating'
 
 /** This computer as a device of the organization. Loaded once the window stands. */
 export function createDeviceServices(core: CoreServices, profile: DeviceProfile) {
-  const { platform, credentials, isLeaving } = core
+  const { platform, identity, protection, credentials } = core
+  const isLeaving = () => core.isLeaving() || removal.isRunning
   const changed = () => {
     core.tellPage('onDeviceBackgroundChanged', null)
     core.lendingChanged()
@@ -30,6 +35,17 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     protection: core.protection,
     executable: platform.app.interpreter,
     lost: () => void synchronization.open(),
+    beforeReset: () => background.disableForSignOut(),
+  })
+  const background = openBackgroundStartup({
+    app: platform.app,
+    identity,
+    profile,
+    protection,
+    connection,
+    prepareEnable: () => synchronization.idle(),
+    ask: platform.questions.ask,
+    changed,
   })
   const consent = createConsent({
     find(deviceId) {
@@ -56,7 +72,23 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     isAllowed,
     restoreConsent: consent.restore,
     closeConsent: consent.close,
+    reconcileBackground: background.reconcile,
     changed,
+  })
+  const removal = createDeviceRemoval({
+    app: platform.app,
+    identity,
+    protection,
+    origin: core.origin,
+    ask: platform.questions.ask,
+    isLeaving: core.isLeaving,
+    async prepare() {
+      await background.pauseForUpdate()
+      await connection.pauseForUpdate()
+      await consent.close()
+    },
+    setWarning: synchronization.setWarning,
+    finished: background.unpauseAfterUpdate,
   })
   const recovery = createDeviceRecoveryScheduler({
     needed: () =>
@@ -81,12 +113,11 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
   async function backgroundStatus(): Promise<DevicesNativeStatus> {
     const { warning } = synchronization
     const control = warning ? null : await connection.helperControl().catch(() => null)
+    // What is wrong with the background must not hide the rest.
+    const status = await background.status().catch(({ message }: Error) => ({ ...unknownBackground, message }))
     return {
-      supported: false,
-      enabled: false,
-      canChange: false,
-      deviceId: connection.owned()?.binding.deviceId ?? null,
-      pending: connection.busy,
+      ...status,
+      pending: status.pending || connection.busy,
       ...(warning && { message: warning.message, connectionRetryable: warning.connectionRetryable }),
       ...(control && { control }),
     }
@@ -112,6 +143,8 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
       consent.restore(device?.id ?? previous)
       if (device) await consent.watcher?.initialize()
       synchronization.setWarning(null)
+      // Also after the person had ended all device work.
+      ignoreFailure(background.reconcile())
       return device
     } catch (error) {
       consent.restore(previous)
@@ -138,6 +171,15 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
   const handlers: Neighbour['handlers'] = {
     devicesAvailable: () => core.runtime !== null,
     deviceBackgroundStatus: backgroundStatus,
+    setDeviceBackground(_, isEnabled) {
+      if (typeof isEnabled !== 'boolean' || isLeaving()) throw new Error('Background settings are unavailable')
+      return background.set(isEnabled)
+    },
+    removeDeviceServices() {
+      const removed = removal.run()
+      core.track(removed)
+      return removed
+    },
     connectDevice: connect,
     recheckDevice: recheck,
     localDeviceStatus(_, deviceId) {
@@ -193,14 +235,21 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
       await connection.reset(consent.close())
       synchronization.setWarning(null)
     },
+    confirmQuit: background.confirmQuit,
+    assertNotRemoving() {
+      if (removal.isRunning) throw new Error('Wait for the desktop update to finish before signing out')
+    },
     async pause(): Promise<void> {
       await consent.close()
+      await background.pauseForUpdate()
       await connection.pauseForUpdate()
       await synchronization.idle()
     },
     async resume(): Promise<void> {
+      background.unpauseAfterUpdate()
       consent.restore(await connection.restore())
       synchronization.setWarning(null)
+      await background.reconcile()
     },
     end: recovery.stop,
   }

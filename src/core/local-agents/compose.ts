@@ -1,10 +1,14 @@
 import type { LocalAgentOperations } from '#bridge/local-agents.ts'
 import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
+import { ignoreFailure } from '../ignore-failure.ts'
 import type { CoreServices, Neighbour } from '../neighbours.ts'
 import type { LocalAgentServices } from './services.ts'
+import { isLocalStartupEnabled } from './startup/marker.ts'
 
 const operations: readonly (keyof LocalAgentOperations)[] = [
   'localAgents.request',
+  'localAgentStartup.status',
+  'localAgentStartup.set',
   'localQuillmarInference.status',
   'localQuillmarInference.connect',
   'browseLocalAgentFolder',
@@ -28,6 +32,14 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
     return (loaded = createLocalAgentServices(core))
   }
 
+  /** Once in each run: an update, or the system, may have taken the service away. */
+  async function reconcileStartup(): Promise<void> {
+    if (!(await isLocalStartupEnabled(core.platform.app.folder('userData')))) return
+    const { startup } = await (loading ??= load())
+    await startup.reconcile()
+  }
+  let isReconciled = false
+
   const handlerOf =
     (name: keyof LocalAgentOperations): BridgeHandler =>
     async (caller, ...args) => {
@@ -44,10 +56,21 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
       closeCoordinationListener: () => loaded?.closePageWork(),
     },
     signedOut: () => locked,
+    connectDevice() {
+      if (!isReconciled) ignoreFailure(reconcileStartup())
+      isReconciled = true
+    },
     closePageWork: () => loaded?.closePageWork(),
     // An update replaces the host's program too, also when this run never asked for it.
-    prepareUpdate: async () => (await (loading ??= load())).stop(true),
-    recoverUpdate: async () => loaded?.resume(),
+    async prepareUpdate() {
+      const services = await (loading ??= load())
+      await services.startup.pauseForUpdate()
+      await services.stop(true)
+    },
+    async recoverUpdate() {
+      loaded?.resume()
+      await loaded?.startup.reconcile()
+    },
     beforeQuit: async () => loaded?.stop(),
     willQuit: () => loaded?.end(),
   }

@@ -12,6 +12,9 @@ import { mainProfileDirectory } from './host/start-host.ts'
 import { createHostedInference } from './inference/hosted-inference.ts'
 import { checkPageMethod, createPageGate } from './page-gate.ts'
 import { createProviderKeyStore } from './provider-keys.ts'
+import { resolveLocalStartup } from './startup/installation.ts'
+import { createStartupSwitches } from './startup/page-switches.ts'
+import { createLocalStartup } from './startup/startup.ts'
 
 /** Everything that Local agents need of the core, wired to each other. Loaded when somebody first asks for them. */
 export function createLocalAgentServices(core: CoreServices) {
@@ -32,6 +35,19 @@ export function createLocalAgentServices(core: CoreServices) {
   function assertSignedIn(): void {
     if (!credentials()) throw new Error('Sign in to open Local agents')
   }
+
+  const startup = createLocalStartup({
+    userData,
+    client: localHost.host,
+    installation: () => resolveLocalStartup(platform.app, core.identity, core.runtime !== null),
+  })
+  const switches = createStartupSwitches({
+    startup,
+    ask: platform.questions.ask,
+    assertSignedIn,
+    isLeaving: core.isLeaving,
+    ensureRunning: localHost.ensureRunning,
+  })
 
   /** For as long as the same person is signed in to the same organization. */
   function rememberSignIn(changed: string): () => void {
@@ -76,8 +92,11 @@ export function createLocalAgentServices(core: CoreServices) {
     'localAgents.request'(_, name, input) {
       assertSignedIn()
       const method = checkPageMethod(name)
+      if (method === 'setBackground') return switches.setBackground(input)
       return withAnalytics(method, input, () => (method === 'submit' ? submit(input) : passGate(method, input)))
     },
+    'localAgentStartup.status': switches.status,
+    'localAgentStartup.set': (_, isEnabled) => switches.set(isEnabled),
     'localQuillmarInference.status'() {
       assertSignedIn()
       return inference.status()
@@ -108,6 +127,7 @@ export function createLocalAgentServices(core: CoreServices) {
       if (localHost.isUsed) await localHost.lockHostedInference(revoked).catch(() => undefined)
       if (localHost.isUsed || force) await localHost.shutdown(force)
     },
+    startup,
     resume: localHost.resume,
     end() {
       coordination.close()

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { homedir, hostname, release, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type App, type FolderName, NotAvailable } from '../contract.ts'
+import { type App, type FolderName, NotAvailable, type QuitRequest } from '../contract.ts'
 import { createEvent } from '../event.ts'
 import { type InstanceLock, lockInstance } from './instance-lock.ts'
 import { registerScheme } from './scheme.ts'
@@ -31,7 +31,7 @@ function configFolder(): string {
 export function createApp(options: AppOptions, closeWindows: () => Promise<void>): LinuxApp {
   const events = {
     allWindowsClosed: createEvent(),
-    beforeQuit: createEvent<{ cancel(): void }>(),
+    beforeQuit: createEvent<QuitRequest>(),
     willQuit: createEvent(),
     secondInstance: createEvent<{ readonly arguments: readonly string[]; refuse(): void }>(),
   }
@@ -82,13 +82,13 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
     process.exit()
   }
 
-  const quit = () => {
+  const quit = (isDemanded = false) => {
     if (isQuitting) return
     let isCancelled = false
-    events.beforeQuit.raise({ cancel: () => (isCancelled = true) })
+    events.beforeQuit.raise({ isDemanded, cancel: () => (isCancelled = true) })
     if (!isCancelled) void end()
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit(true))
 
   return {
     platform: process.platform,
@@ -130,7 +130,7 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
     onAllWindowsClosed: events.allWindowsClosed.subscribe,
     onBeforeQuit: events.beforeQuit.subscribe,
     onWillQuit: events.willQuit.subscribe,
-    quit,
+    quit: () => quit(),
     async registerScheme(scheme) {
       if (!options.menuEntry) throw new NotAvailable('Only an installed application can open links.')
       await registerScheme(scheme, options.menuEntry)

@@ -12,12 +12,19 @@ export interface DeviceSynchronization {
   idle(): Promise<void>
 }
 
+const backgroundNotRestored: DeviceWarning = {
+  message: 'Background startup could not reconnect. Open Devices to try again.',
+  connectionRetryable: false,
+}
+
 export function createDeviceSynchronization(options: {
   readonly connection: DeviceConnectionManager
   /** False while nobody is signed in, the window is closed, or the application ends. */
   isAllowed(): boolean
   restoreConsent(deviceId: string | null): void
   closeConsent(): Promise<void>
+  /** Starts what the person wants to go on without the window. */
+  reconcileBackground(): Promise<void>
   changed(): void
 }): DeviceSynchronization {
   const { connection, isAllowed, restoreConsent, closeConsent, changed } = options
@@ -30,6 +37,12 @@ export function createDeviceSynchronization(options: {
     const next = await reconnectDevice({ connection, force, restoreConsent, changed })
     // Another way may have told something newer meanwhile.
     if (warning === before) warning = next
+    if (warning) return
+    try {
+      await options.reconcileBackground()
+    } catch {
+      warning = backgroundNotRestored
+    }
   }
 
   const run = (step: () => Promise<void>) =>
