@@ -4,7 +4,7 @@ import { crashMark, earlyReads, standIn } from './early.ts'
 import { loadLateCode } from '#ui/base/common/late-code.ts'
 import { takeOver, untilDataIsThere } from '#ui/workspace/last-view/hand-over.ts'
 import { WorkspaceEntry } from '#ui/workspace/workspace-entry.tsx'
-import type { SendTimingReport } from '#ui/state/controller/send-timing.ts'
+import type { TrackSendTiming } from '#ui/state/controller/send-timing.ts'
 import type { ActivityRuntime, WorkspaceController } from '#ui/state/controller/types.ts'
 import { createWorkspaceController } from '#ui/state/controller/workspace-controller.ts'
 
@@ -20,15 +20,15 @@ const activityRuntime: ActivityRuntime = {
 
 const hasAnalytics = /^phc_[a-z\d]{20,}$/i.test(buildSettings.analyticsKey)
 
-/** Takes the timing of each send. Until the analytics are there, nothing does. */
-let reportSendTiming: ((report: SendTimingReport) => void) | null = null
+/** Until the analytics are there, nothing takes the timing of a send. */
+let trackSendTiming: TrackSendTiming | null = null
 
 /** Nobody's work depends on them: without them, all goes on as ever. */
 async function startAnalytics(workspace: WorkspaceController, signal: AbortSignal): Promise<void> {
   const analytics = await import('#ui/workspace/analytics/start-analytics.ts')
   if (signal.aborted) return
-  reportSendTiming = analytics.startAnalytics(workspace, signal)
-  signal.addEventListener('abort', () => (reportSendTiming = null))
+  trackSendTiming = analytics.startAnalytics(workspace, signal)
+  signal.addEventListener('abort', () => (trackSendTiming = null))
 }
 
 /** The build names this script by its content, so it stands for the whole of it. */
@@ -54,7 +54,7 @@ function createController(): WorkspaceController {
     {
       persistence,
       activityRuntime,
-      ...(hasAnalytics && { reportSendTiming: (report) => reportSendTiming?.(report) }),
+      ...(hasAnalytics && { trackSendTiming: (options) => trackSendTiming?.(options) ?? null }),
       async whenIdle() {
         await isShown.promise
         await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))

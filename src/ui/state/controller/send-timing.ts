@@ -54,6 +54,9 @@ export interface SendTimingOptions {
   readonly clock?: Clock
 }
 
+/** Null while nobody measures. */
+export type TrackSendTiming = (options: Omit<SendTimingOptions, 'report'>) => SendTiming | null
+
 const replyLimitMs = 300_000
 /** The clocks of the service and of this computer may differ by so much. */
 const clockSlackMs = 60_000

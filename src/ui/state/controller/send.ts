@@ -18,7 +18,7 @@ import { isComposerLocked, mergeIntoComposer } from './composer.ts'
 import { saveQuietly } from './local-save.ts'
 import { saveRecentConversation } from './open-conversation.ts'
 import { refusalText } from './reply-error.ts'
-import { type SendTiming, trackSendTiming } from './send-timing.ts'
+import type { SendTiming } from './send-timing.ts'
 import type { ControllerState, OpenConversation } from './state.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from './types.ts'
 
@@ -205,18 +205,15 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
     conversation.usage.close()
 
     const retry = held !== null
-    const { reportSendTiming: report } = options
-    const timing = report
-      ? trackSendTiming({
-          client: conversation.client,
-          signal: conversation.signal,
-          startedAt,
-          agentId,
-          retry,
-          attachmentCount: input.attachments?.length ?? 0,
-          report,
-        })
-      : null
+    const timing =
+      options.trackSendTiming?.({
+        client: conversation.client,
+        signal: conversation.signal,
+        startedAt,
+        agentId,
+        retry,
+        attachmentCount: input.attachments?.length ?? 0,
+      }) ?? null
     const generation = cache.viewGeneration(agentId)
     const sending: Sending = {
       input,

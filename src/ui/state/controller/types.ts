@@ -8,7 +8,7 @@ import type { CachePersistence, WorkspaceCache } from '../cache/types.ts'
 import type { ConversationClient, ConversationView } from '../conversation/types.ts'
 import type { UsageState } from '../conversation/usage-store.ts'
 import type { BrowserContext, ModelPolicy, PlanRejection, Speed } from '../delivery/types.ts'
-import type { SendTimingReport } from './send-timing.ts'
+import type { TrackSendTiming } from './send-timing.ts'
 
 /** What the person has in the composer of a conversation. */
 export interface ComposerValues {
@@ -179,5 +179,5 @@ export interface WorkspaceControllerOptions {
   readonly syncRuntime?: { every(callback: () => void, ms: number): () => void }
   readonly activityRuntime?: ActivityRuntime
   readonly deliveryRuntime?: Clock
-  readonly reportSendTiming?: (report: SendTimingReport) => void
+  readonly trackSendTiming?: TrackSendTiming
 }
