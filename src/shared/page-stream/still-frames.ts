@@ -34,7 +34,7 @@ export function createStillFrames<Still>({
   clock = systemClock,
 }: StillFramesOptions<Still>): StillFrames {
   let observed: string | null = null
-  /** What was there before. A caret alternates between two pictures. */
+  /** What was there before. A caret alternates between two pictures, and taking a still may bring another in between. */
   let earlier: readonly (string | null)[] = []
   /** The two latest changes. */
   let changes = [-Infinity, -Infinity] as const
@@ -92,7 +92,7 @@ export function createStillFrames<Still>({
       }
       const isBlinking = earlier.includes(frame)
       const isMoving = !isBlinking && now - changes[0] < motionMs
-      earlier = [observed, ...earlier.slice(0, 1)]
+      earlier = [observed, ...earlier.slice(0, 2)]
       observed = frame
       changes = [changes[1], now]
       isStillFresh = false
