@@ -1,12 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { focusPlace } from '#ui/base/kit/core/focus-place.ts'
 import { focusWhenReady } from './focus-when-ready.ts'
 
 const byId = (id: string) => document.getElementById(id) as HTMLInputElement
 const addField = () => document.body.insertAdjacentHTML('beforeend', '<textarea id="composer"></textarea>')
 
 beforeEach(() => {
-  document.body.innerHTML = '<button id="agent">Juniper</button><input id="other">'
+  document.body.innerHTML = '<main><button id="agent">Juniper</button><input id="other"></main>'
   byId('agent').focus()
 })
 
@@ -18,6 +19,15 @@ test('the field gets the focus when it appears', async () => {
   await expect.poll(() => document.activeElement).toBe(byId('composer'))
   // The conversation is drawn anew when its first answer comes.
   byId('composer').remove()
+  addField()
+  await expect.poll(() => document.activeElement).toBe(byId('composer'))
+})
+
+test('the field gets the focus also when the one before it has left it to what stood around', async () => {
+  focusWhenReady(byId('agent'), () => byId('composer'))
+  byId('agent').remove()
+  focusPlace(document.querySelector('main')!)
+  await new Promise((done) => setTimeout(done, 100))
   addField()
   await expect.poll(() => document.activeElement).toBe(byId('composer'))
 })

@@ -1,3 +1,5 @@
+import { isLeftWithFocus } from '#ui/base/kit/core/focus-place.ts'
+
 const patienceMs = 4000
 
 /** A conversation may stand hidden behind another one that has the same controls. */
@@ -18,7 +20,7 @@ export function focusWhenReady(anchor: Element, findTarget: () => HTMLElement | 
   function follow(): void {
     const { activeElement } = page
     if (focused?.isConnected && activeElement !== focused) return stop()
-    const isFree = activeElement === null || activeElement === page.body
+    const isFree = activeElement === null || activeElement === page.body || isLeftWithFocus(activeElement)
     if (!isFree && activeElement !== anchor && activeElement !== focused) return stop()
     const target = findTarget()
     if (!target) return

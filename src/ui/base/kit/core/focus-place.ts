@@ -1,6 +1,12 @@
+let borrower: Element | null = null
+
+/** Whether an element has the focus only because what had it is gone, and not because the person went there. */
+export const isLeftWithFocus = (focused: Element): boolean => focused === borrower
+
 /** Also takes what usually has no focus, for this once, and without a sign that something could be pressed. */
 export function focusPlace(place: HTMLElement): void {
   if (place.tabIndex < 0 && !place.hasAttribute('tabindex')) {
+    borrower = place
     place.tabIndex = -1
     place.style.outline = 'none'
     place.addEventListener(
