@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { chromium, type Page } from 'playwright-core'
 import { connectDevTools, type DevToolsSession } from '#platform/devtools/connection.ts'
 import { webSocketLink } from '#platform/devtools/websocket.ts'
+import { inTime } from './in-time.ts'
 
 export interface Program {
   readonly path: string
@@ -33,17 +34,21 @@ async function whileRunning<Result>(
   })
   const ended = once(child, 'exit')
   try {
-    const address = await new Promise<string>((found, fail) => {
+    const listening = new Promise<string>((found, fail) => {
       createInterface({ input: child.stderr }).on('line', (line) => {
         const [, match] = /DevTools listening on (ws:\S+)/.exec(line) ?? []
         if (match) found(match)
       })
       child.once('exit', () => fail(new Error(`${path} ended before its window was there`)))
     })
+    const address = await inTime(`the window of ${path}`, () => listening)
     return await use(address, child)
   } finally {
     child.kill('SIGINT')
-    await ended
+    await inTime(`the end of ${path}`, () => ended).catch((error: unknown) => {
+      child.kill('SIGKILL')
+      throw error
+    })
   }
 }
 
@@ -58,7 +63,7 @@ export const afterStart = <Result>(
     const browser = await chromium.connectOverCDP(address)
     const page = browser.contexts()[0]!.pages()[0]!
     await page.waitForFunction(program.isThere)
-    const result = await look(page, child.pid!)
+    const result = await inTime('what the page tells about its start', () => look(page, child.pid!))
     await browser.close()
     return result
   })
@@ -90,8 +95,9 @@ const letterShown = `new Promise((done) => {
 })`
 
 /** The page is loaded anew meanwhile, and takes what waits in it along. */
-async function evaluate(session: DevToolsSession, expression: string): Promise<unknown> {
+async function evaluate(session: DevToolsSession, expression: string, signal: AbortSignal): Promise<unknown> {
   for (;;) {
+    signal.throwIfAborted()
     const answer = await session
       .send<{ result: { value?: unknown } }>('Runtime.evaluate', {
         expression,
@@ -110,29 +116,31 @@ export async function typeFirstLetter(program: Program): Promise<number> {
   return whileRunning(program, async (address) => {
     const connection = connectDevTools(await webSocketLink(address))
     const { browser } = connection
-    let page: { readonly targetId: string } | undefined
-    while (!page) {
-      const { targetInfos } = await browser.send<{ targetInfos: { targetId: string; type: string }[] }>(
-        'Target.getTargets',
-      )
-      page = targetInfos.find(({ type }) => type === 'page')
-    }
+    const page = await inTime('a page in the window', async (signal) => {
+      for (;;) {
+        signal.throwIfAborted()
+        const { targetInfos } = await browser.send<{ targetInfos: { targetId: string; type: string }[] }>(
+          'Target.getTargets',
+        )
+        const found = targetInfos.find(({ type }) => type === 'page')
+        if (found) return found
+      }
+    })
     const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
       targetId: page.targetId,
       flatten: true,
     })
     const session = connection.session(sessionId)
-    await evaluate(session, focusField)
-    const shown = evaluate(session, letterShown)
+    await inTime('the message box', (signal) => evaluate(session, focusField, signal))
+    const shown = inTime('the typed letter in the message box', (signal) => evaluate(session, letterShown, signal))
     const press = async (key: string, code: string, more: object) => {
       await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, ...more })
       await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code })
     }
-    await press('q', 'KeyQ', { text: 'q' })
-    const at = Number(await shown)
+    const [at] = await Promise.all([shown, press('q', 'KeyQ', { text: 'q' })])
     // The next start must not find it in the draft.
     await press('Backspace', 'Backspace', { windowsVirtualKeyCode: 8 })
     connection.close()
-    return at - start
+    return Number(at) - start
   })
 }

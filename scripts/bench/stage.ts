@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { createStandInService, type StandInOptions, type StandInService } from '../../service/create-service.ts'
 import { type Application, startApplication } from '../../tests/support/application.ts'
 import { call } from '../../tests/support/call.ts'
+import { inTime } from './in-time.ts'
 
 export interface Stage {
   readonly service: StandInService
@@ -22,12 +23,12 @@ export async function onStage(
   const { origin, close } = await service.listen()
   const dataFolder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
   try {
-    const application = await startApplication({ origin, dataFolder })
+    const application = await inTime('the window', () => startApplication({ origin, dataFolder }))
     try {
-      await call(application, 'signIn')
+      await inTime('the sign-in', () => call(application, 'signIn'))
       await measure({ service, origin, application })
     } finally {
-      await application.quit()
+      await inTime('the end of the application', application.quit)
     }
   } finally {
     await close()

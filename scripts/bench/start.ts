@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { findChromium } from '#platform/linux/find-chromium.ts'
 import { type Group, median } from './figures.ts'
 import { afterStart, application, type Program, typeFirstLetter } from './fresh-start.ts'
+import { inTime } from './in-time.ts'
 import { treeMemory } from './processes.ts'
 import { onStage } from './stage.ts'
 
@@ -72,7 +73,7 @@ export const measureStart: Group = (report) =>
     await first.page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
     // For the rest of the first synchronisation, which a later start finds in the file.
     await first.page.waitForTimeout(5000)
-    await first.quit()
+    await inTime('the end of the first start', first.quit)
     const folder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
     const bare: Program = {
       path: findChromium(),
