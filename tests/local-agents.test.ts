@@ -81,7 +81,8 @@ test('hosted models end with the sign-in and come back with it', async () => {
   expect(status).toMatchObject({ state: 'ready' })
   const connection = await call(application, 'localQuillmarInference.connect', 'quillmar-swift')
   const { id: threadId } = await startConversation(application, (connection as { id: string }).id, 'quillmar-swift')
-  await submit(application, threadId, 'Tell me a long story')
+  // Word by word it is repeated, which takes longer than any sign-out.
+  await submit(application, threadId, 'O '.repeat(200))
   const asked = () => house.service.log.find('POST /desktop_local_agent/responses')
   await eventually(() => expect(asked()).toHaveLength(1))
   await call(application, 'signOut')

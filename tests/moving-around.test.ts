@@ -37,7 +37,8 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
   await open('Juniper')
   await jumpTo('front')
   await page.keyboard.type('Hello')
-  expect(await composer('Front Desk').textContent()).toBe('Hello')
+  // A plain field, which the box is at first, has no content but a value.
+  await eventually(async () => expect(await composer('Front Desk').textContent()).toBe('Hello'))
 
   house.service.faults.set({ requests: [{ on: 'GET /', do: 'hold' }] })
   await jumpTo('pricing')

@@ -234,17 +234,24 @@ test.each([
   expect(container.querySelector('pre')!.textContent.trim()).toBe(rule)
 })
 
+/** Processor time of the page's own thread in milliseconds. Unlike a clock, it stands still while other programs run. */
+async function workedMs(): Promise<number> {
+  const { metrics } = await cdp().send('Performance.getMetrics')
+  return metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000
+}
+
 test('a long pasted line does not hold the page up', async () => {
+  await cdp().send('Performance.enable')
   const { container, rerender } = render(<AgentMarkdown text="**Ready**" isTyped />)
   await expect.poll(() => container.querySelector('strong')).toBeTruthy()
   const lines = ['*a', '~a', '[^1]', '{"fare_id":[1,2]},', 'function a(b,c){return b[c]*d&&e<f;}', '\n']
   for (const line of lines) {
     rerender(<AgentMarkdown key={line} text={`a${line.repeat(93_000 / line.length)}end`} isTyped />)
-    const start = performance.now()
+    const start = await workedMs()
     flushSync(() => container.querySelector('button')!.click())
     expect(container.textContent.endsWith('end')).toBe(true)
     // Each took from five seconds to half a minute when its time grew with the square of its length.
-    expect(performance.now() - start, line).toBeLessThan(3000)
+    expect((await workedMs()) - start, line).toBeLessThan(3000)
   }
   rerender(<AgentMarkdown text={'So it is\n\n \n'} />)
   expect(container.querySelectorAll('p')).toHaveLength(1)
