@@ -76,7 +76,8 @@ export function findStandIn(): StandIn | null {
   const field = view.querySelector('textarea')
   let before = field?.defaultValue ?? ''
   let sent: string | null = null
-  let pressed: Place | null = null
+  let pressed: PressedPlace | null = null
+  let isPressed = false
   let isScrolled = false
   let menuKeys: EarlyKeys | null = null
   const life = new AbortController()
@@ -93,7 +94,8 @@ export function findStandIn(): StandIn | null {
   addEventListener('keydown', listenToKeys, { capture: true, signal: life.signal })
   view.addEventListener('pointerdown', (event) => {
     menuKeys = null
-    pressed = event.target === field || event.button !== 0 ? null : event
+    isPressed = event.target !== field && event.button === 0
+    pressed = isPressed ? findPressed(event) : null
   })
   view.addEventListener('wheel', () => (isScrolled = true), { passive: true })
   field?.addEventListener('keydown', (event) => {
@@ -104,18 +106,20 @@ export function findStandIn(): StandIn | null {
     before = field.value = ''
   })
 
-  function findPressed(): PressedPlace | null {
-    if (!pressed) return null
+  /** At once: when the page comes late, the last view has gone by then. */
+  function findPressed({ clientX, clientY }: Place): PressedPlace | null {
     // What is inert is not found.
-    for (const part of view!.querySelectorAll<HTMLElement>('[inert]')) part.inert = false
-    const control = controlAt(pressed)
-    return control && { clientX: pressed.clientX, clientY: pressed.clientY, control: nameOf(control) }
+    const inertParts = [...view!.querySelectorAll<HTMLElement>('[inert]')]
+    for (const part of inertParts) part.inert = false
+    const control = controlAt({ clientX, clientY })
+    for (const part of inertParts) part.inert = true
+    return control && { clientX, clientY, control: nameOf(control) }
   }
 
   return {
     lateCode: listOf(text)(parseJson(view.dataset.lateCode ?? '')) ?? [],
     places: view.dataset.places ?? '',
-    isPressed: () => pressed !== null || isScrolled || menuKeys !== null,
+    isPressed: () => isPressed || isScrolled || menuKeys !== null,
     read() {
       if (!view.isConnected) return null
       const isFocused = field !== null && document.activeElement === field
@@ -125,7 +129,7 @@ export function findStandIn(): StandIn | null {
         text: field?.value ?? '',
         selection: isFocused ? [field.selectionStart, field.selectionEnd] : null,
         conversation: field?.dataset.conversation ?? '',
-        pressed: findPressed(),
+        pressed,
         menuKeys,
       }
     },
