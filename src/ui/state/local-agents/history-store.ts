@@ -45,6 +45,10 @@ export function mergeLocalOperations(
 }
 
 export function mergeLocalEvents(held: readonly LocalEvent[], incoming: readonly LocalEvent[]): readonly LocalEvent[] {
+  // Each piece of a reply comes behind thousands of others.
+  const last = held.at(-1)?.cursor ?? -1
+  if (incoming.every(({ cursor }, place) => cursor > (incoming[place - 1]?.cursor ?? last)))
+    return [...held, ...incoming]
   const known = new Set(held.map(({ cursor }) => cursor))
   return [...held, ...incoming.filter(({ cursor }) => !known.has(cursor))].toSorted((a, b) => a.cursor - b.cursor)
 }

@@ -49,7 +49,12 @@ export function LocalConversation(props: LocalConversationProps) {
   const [history] = useState(() => createLocalHistoryStore(client, conversation.id))
   const [toTranscript] = useState(createLocalTranscriptMap)
   const { value, ready } = useSyncExternalStore(history.subscribe, history.getSnapshot)
-  const { messages, rows } = useMemo(() => toTranscript(value, peers, native), [toTranscript, value, peers, native])
+  // What came to its inbox is addressed to the agent itself.
+  const named = useMemo(
+    () => [...peers, { id: conversation.agentId, name: agentName }],
+    [peers, conversation, agentName],
+  )
+  const { messages, rows } = useMemo(() => toTranscript(value, named, native), [toTranscript, value, named, native])
   const [error, setError] = useState<string | null>(null)
   const [historyError, setHistoryError] = useState<string | null>(null)
   const older = useAction()
@@ -65,6 +70,8 @@ export function LocalConversation(props: LocalConversationProps) {
     [history, composer],
   )
 
+  // The rows compare their avatar by it.
+  const agent = useMemo(() => ({ id: conversation.agentId }), [conversation.agentId])
   const pictureOf = useMemo(() => createPictureLoaders(access), [access])
   const renderAttachments = useMemo(
     () => (message: PresentedMessage) => (
@@ -82,7 +89,6 @@ export function LocalConversation(props: LocalConversationProps) {
   }, [onWorking, hasTurn])
   const isBusyElsewhere = !active && native?.active === true
   const isWorking = hasTurn || isBusyElsewhere
-  const agent = { id: conversation.agentId }
   const activity =
     active?.waitingFor === 'rate-limit'
       ? 'Inference is rate limited. Retrying…'

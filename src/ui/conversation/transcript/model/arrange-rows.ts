@@ -1,4 +1,4 @@
-import { keepIfSame } from '#ui/state/conversation/lists.ts'
+import { changedRange, keepIfSame } from '#ui/state/conversation/lists.ts'
 import type { TranscriptRow } from './rows.ts'
 import { isAgentSide, isIncoming, isRepeatedSender, type Viewer } from './senders.ts'
 
@@ -19,13 +19,14 @@ export interface ArrangedRow {
 type Rows = readonly TranscriptRow[]
 type MaybeViewer = Viewer | null | undefined
 
-export function arrangeRows(rows: Rows, viewer: MaybeViewer, firstArrival = Infinity): ArrangedRow[] {
+/** Begins at `start`, which is 0 or follows a message. */
+export function arrangeRows(rows: Rows, viewer: MaybeViewer, firstArrival = Infinity, start = 0): ArrangedRow[] {
   /** The last row that shows something, and whether a time stands after it. */
-  let previous: TranscriptRow | undefined
+  let previous = rows[start - 1]
   let hasTimeBetween = false
-  let previousMessageId: string | undefined
+  let previousMessageId = previous?.type === 'message' ? previous.message.id : undefined
 
-  return rows.map((row, index) => {
+  return rows.slice(start).map((row, place) => {
     const message = row.type === 'message' ? row.message : undefined
     const neighbour = previous?.type === 'message' ? previous.message : undefined
     const isOnAgentSide = !message || isAgentSide(message)
@@ -41,7 +42,7 @@ export function arrangeRows(rows: Rows, viewer: MaybeViewer, firstArrival = Infi
       startsMessage: message !== undefined && message.id !== previousMessageId,
       isIncoming: isFromOther,
       isRepeatedSender: message !== undefined && isRepeatedSender(message, neighbour, viewer),
-      arrival: !isVisible || index < firstArrival ? null : isSent ? 'send' : 'arrive',
+      arrival: !isVisible || start + place < firstArrival ? null : isSent ? 'send' : 'arrive',
     }
     if (isVisible) previous = row
     hasTimeBetween = !isVisible && (hasTimeBetween || row.time !== null)
@@ -61,6 +62,12 @@ function isPlacedAlike(before: TranscriptRow, after: TranscriptRow): boolean {
     first.relay_source === second.relay_source &&
     first.thread_messages === second.thread_messages
   )
+}
+
+/** Behind the last message before the first difference: nothing further up matters to what follows it. */
+function placeToGoOn(before: Rows, after: Rows): number {
+  const { start } = changedRange(before, after)
+  return after.findLastIndex(({ type }, index) => index < start && type === 'message') + 1
 }
 
 /** Arranges rows that change often. What stays the same keeps its identity. */
@@ -84,8 +91,11 @@ export function createArrangement(): (rows: Rows, viewer: MaybeViewer, firstArri
     if (last && isSameView && last.rows === rows) return last.arranged
     let arranged: readonly ArrangedRow[] | null = last && isSameView ? replaceChanged(rows) : null
     if (!arranged) {
-      const earlier = new Map(last?.arranged.map((item) => [item.row, item]))
-      arranged = arrangeRows(rows, viewer, firstArrival).map((item) => keepIfSame(earlier.get(item.row), item))
+      const start = last && isSameView ? placeToGoOn(last.rows, rows) : 0
+      const kept = last?.arranged ?? []
+      const earlier = new Map(kept.slice(start).map((item) => [item.row, item]))
+      const next = arrangeRows(rows, viewer, firstArrival, start)
+      arranged = [...kept.slice(0, start), ...next.map((item) => keepIfSame(earlier.get(item.row), item))]
     }
     last = { rows, viewer, firstArrival, arranged }
     return arranged

@@ -40,7 +40,8 @@ export function createBlocks(): (rows: readonly ArrangedRow[], isDeferring: bool
     return ahead
   }
 
-  const cut = (rows: readonly ArrangedRow[], isDeferring: boolean): Cut[] => {
+  /** Cuts what stands in place of some of the blocks. */
+  const cut = (rows: readonly ArrangedRow[], replaced: readonly Cut[], isDeferring: boolean): Cut[] => {
     const blocks: { id: string; rows: ArrangedRow[] }[] = []
     const used = new Set<string>()
     let isCardBlock = false
@@ -63,36 +64,31 @@ export function createBlocks(): (rows: readonly ArrangedRow[], isDeferring: bool
         isCardBlock = isCard
       }
     }
-    homes.clear()
+    for (const block of replaced) for (const { row } of block.rows) homes.delete(row.id)
     for (const block of blocks) for (const { row } of block.rows) homes.set(row.id, block.id)
     return blocks
   }
 
-  /** While no row comes or goes, the cuts stay where they are. */
-  const recut = (rows: readonly ArrangedRow[]): Cut[] | null => {
-    let start = 0
+  /** Blocks before the first row that came or went stay as they are, so a long conversation is not cut anew. */
+  const recut = (rows: readonly ArrangedRow[], isDeferring: boolean): Cut[] => {
     const blocks: Cut[] = []
-    for (const block of last) {
-      const end = start + block.rows.length
-      if (end > rows.length) return null
-      let isSame = true
-      for (let index = start; index < end; index++) {
-        const before = block.rows[index - start]!
-        const after = rows[index]!
-        if (before === after) continue
-        if (before.row.id !== after.row.id) return null
-        isSame = false
-      }
-      blocks.push(isSame ? block : { id: block.id, rows: rows.slice(start, end) })
-      start = end
+    let end = 0
+    for (const { id, rows: before } of last) {
+      const after = rows.slice(end, end + before.length)
+      if (after.length < before.length || before.some(({ row }, place) => row.id !== after[place]!.row.id)) break
+      blocks.push({ id, rows: after })
+      end += before.length
     }
-    return start === rows.length ? blocks : null
+    if (end === rows.length && blocks.length === last.length) return blocks
+    // The last of them may take more rows.
+    const start = end - (blocks.pop()?.rows.length ?? 0)
+    return [...blocks, ...cut(rows.slice(start), last.slice(blocks.length), isDeferring)]
   }
 
   return (rows, isDeferring) => {
     const earlier = new Map(last.map((block) => [block.id, block]))
     let end = 0
-    last = (recut(rows) ?? cut(rows, isDeferring)).map((block) => {
+    last = recut(rows, isDeferring).map((block) => {
       end += block.rows.length
       const before = earlier.get(block.id)
       const isSame = before !== undefined && isSameList(before.rows, block.rows)

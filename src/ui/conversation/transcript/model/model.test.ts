@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ToolActivityPart } from '#shared/records/message-part.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
-import { arrangeRows } from './arrange-rows.ts'
+import { arrangeRows, createArrangement } from './arrange-rows.ts'
 import { createArrivals } from './arrivals.ts'
 import { createBlocks } from './blocks.ts'
 import { createRowMemo } from './row-memo.ts'
@@ -183,6 +183,44 @@ test('a memo touches only the row whose text streams, also before a queued quest
 
   const answered = memo([messages[0]!, longer, messages[2]!, says('4', [text('Hi')])])
   expect(answered.slice(0, 5).every((row, index) => row === after[index])).toBe(true)
+})
+
+test('a conversation that changes at its ends has the rows of one that is read anew', () => {
+  let seed = 7
+  const upTo = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
+  const partOf = [
+    () => text(`Words ${upTo(3)}`),
+    () => tool(`call${upTo(4)}`, { status: upTo(2) ? 'completed' : 'unknown', ...(upTo(4) === 0 && { thread }) }),
+    () => tool(`call${upTo(4)}`, { parent_tool_call_id: `call${upTo(4)}` }),
+    () => source(`https://a.test/${upTo(2)}`),
+    () => run(`run${upTo(2)}`, `Step ${upTo(9)}`),
+  ]
+  let count = 0
+  const anyMessage = (id = `m${++count}`): PresentedMessage => {
+    const more = { run_id: `r${upTo(3)}`, interrupted: upTo(6) === 0, created_at: at(5, 14, count % 24) }
+    if (upTo(3) === 0) return asks(id, more)
+    return says(
+      id,
+      Array.from({ length: upTo(4) }, () => partOf[upTo(upTo(3) ? 3 : 5)]!()),
+      more,
+    )
+  }
+  for (let round = 0; round < 30; round++) {
+    const [memo, arrange] = [createRowMemo(), createArrangement()]
+    let messages = Array.from({ length: 6 }, () => anyMessage())
+    for (let step = 0; step < 30; step++) {
+      const change = upTo(5)
+      if (change === 0) messages = messages.slice(0, -1)
+      else if (change === 1) messages = [anyMessage(), ...messages]
+      else if (change === 2) messages = [...messages.slice(0, -1), anyMessage(messages.at(-1)?.id)]
+      else messages = [...messages, anyMessage()]
+      const isWorking = upTo(2) === 0
+      const rows = memo(messages, isWorking)
+      const told = (all: readonly TranscriptRow[]) => all.map((row) => [row.id, row.time, sketch(row)])
+      expect(told(rows)).toEqual(told(groupTranscriptRows(messages, isWorking)))
+      expect(arrange(rows, null, Infinity)).toEqual(arrangeRows(rows, null))
+    }
+  }
 })
 
 test('a text stops being the one that streams when another follows it', () => {

@@ -1,6 +1,7 @@
-import { keepIfSame } from '#ui/state/conversation/lists.ts'
+import { changedRange, keepIfSame } from '#ui/state/conversation/lists.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import { groupTranscriptRows, hasAttachments, type MessageRow, partsOf, type TranscriptRow } from './rows.ts'
+import { messageTimes } from './time-labels.ts'
 
 type Messages = readonly PresentedMessage[]
 type Rows = readonly TranscriptRow[]
@@ -81,9 +82,36 @@ function keepRow(before: TranscriptRow | undefined, row: TranscriptRow): Transcr
   return keepIfSame<TranscriptRow>(before, row)
 }
 
+interface Grouped {
+  readonly messages: Messages
+  readonly isWorking: boolean
+  readonly rows: Rows
+}
+
+/** Whether some of it may have joined a row of an earlier turn. */
+const reachesBack = (message: PresentedMessage) =>
+  partsOf(message).some(({ type }) => type === 'web_source' || type === 'workflow_run')
+
+/** Where grouping can go on. A question ends every group, so nothing before the last one that stayed has changed. */
+function findUnchanged(last: Grouped, messages: Messages): { readonly messages: number; readonly rows: number } {
+  const { start } = changedRange(last.messages, messages)
+  const place = messages.findLastIndex(({ role }, index) => index < start && role === 'user')
+  const row = last.rows.findLastIndex(({ type, id }) => type === 'message' && id === messages[place]?.id)
+  const isApart = row >= 0 && ![last.messages, messages].some((list) => list.slice(place).some(reachesBack))
+  return isApart ? { messages: place, rows: row } : { messages: 0, rows: 0 }
+}
+
+function regroup(last: Grouped, messages: Messages, isWorking: boolean): Rows {
+  const unchanged = findUnchanged(last, messages)
+  const earlier = new Map(last.rows.slice(unchanged.rows).map((row) => [row.id, row]))
+  const times = messageTimes(messages).slice(unchanged.messages)
+  const rows = groupTranscriptRows(messages.slice(unchanged.messages), isWorking, times)
+  return [...last.rows.slice(0, unchanged.rows), ...rows.map((row) => keepRow(earlier.get(row.id), row))]
+}
+
 /** Groups a list of messages that changes often. Rows keep their identity for as long as they say the same. */
 export function createRowMemo(): (messages: Messages, isWorking?: boolean) => Rows {
-  let last: { messages: Messages; isWorking: boolean; rows: Rows } | null = null
+  let last: Grouped | null = null
 
   const nextRows = (messages: Messages, isWorking: boolean): Rows => {
     if (!last) return groupTranscriptRows(messages, isWorking)
@@ -95,8 +123,7 @@ export function createRowMemo(): (messages: Messages, isWorking?: boolean) => Ro
         return message ? withMessage(row as MessageRow, message) : row
       })
     }
-    const earlier = new Map(last.rows.map((row) => [row.id, row]))
-    return groupTranscriptRows(messages, isWorking).map((row) => keepRow(earlier.get(row.id), row))
+    return regroup(last, messages, isWorking)
   }
 
   return (messages, isWorking = false) => {

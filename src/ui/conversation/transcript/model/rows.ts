@@ -70,7 +70,11 @@ interface Entry {
 }
 
 /** Turns messages into the rows of a transcript. */
-export function groupTranscriptRows(messages: readonly PresentedMessage[], isWorking = false): TranscriptRow[] {
+export function groupTranscriptRows(
+  messages: readonly PresentedMessage[],
+  isWorking = false,
+  times = messageTimes(messages),
+): TranscriptRow[] {
   const start: Entry = { row: null, tool: null, next: null }
   let end = start
   /** The last tool of the group that takes the next one. */
@@ -202,7 +206,6 @@ export function groupTranscriptRows(messages: readonly PresentedMessage[], isWor
     if (endsGroups) openGroup = null
   }
 
-  const times = messageTimes(messages)
   for (const [index, message] of messages.entries()) addMessage(message, times[index] ?? null)
   return flatten(start.next, isWorking)
 }

@@ -32,7 +32,6 @@ import type { FetchSourcePreview } from '../sources/preview-queue.ts'
 import { EmptyConversation, LoadingConversation } from './empty-conversation.tsx'
 import { LoadOlderControl, OlderFailure } from './history-notices.tsx'
 import { ImageGenerationPlaceholder } from './image-generation-placeholder.tsx'
-import { InheritedContext } from './inherited-context.tsx'
 import { answererOf } from './answerer.tsx'
 import { TranscriptBlock } from './transcript-block.tsx'
 import { type RowOptions, TranscriptContext, useRowContext } from './transcript-context.ts'
@@ -44,6 +43,10 @@ const LocalDeviceTaskPreview = lateComponent(
   async () => (await import('./device-task-preview.tsx')).LocalDeviceTaskPreview,
   { isRare: true },
 )
+
+const InheritedContext = lateComponent(async () => (await import('./inherited-context.tsx')).InheritedContext, {
+  isRare: true,
+})
 
 /**
  * All rows render again when one of the `RowOptions` changes. The viewer, the agent and what opens links may be made
@@ -171,7 +174,7 @@ export function AgentTranscript({
           )}
         >
           {olderError && (!hasOlderMessages || compact) && <OlderFailure />}
-          {inherited.length > 0 && <InheritedContext messages={inherited} />}
+          {inherited.length > 0 && <InheritedContext fallback={null} messages={inherited} />}
           {!hasRows && !offers && (loading ? <LoadingConversation /> : <EmptyConversation />)}
           <PlaceKeeper viewport={viewport} firstRowId={blocks[0]?.rows[0]?.row.id} />
           {blocks.map((block) => (
