@@ -4,6 +4,7 @@ import { measureBridge } from './bench/bridge.ts'
 import { measureComputer } from './bench/computer.ts'
 import { measureConversation } from './bench/conversation.ts'
 import { type Figure, type Group, printTable } from './bench/figures.ts'
+import { measureLocal } from './bench/local.ts'
 import { measureRecords } from './bench/records.ts'
 import { measureRest } from './bench/rest.ts'
 import { measureStart } from './bench/start.ts'
@@ -21,6 +22,7 @@ const groups: Readonly<Record<string, Group>> = {
   transcript: measureTranscript,
   streaming: measureStreaming,
   computer: measureComputer,
+  local: measureLocal,
   rest: measureRest,
   'web-pages': measureWebPages,
 }

@@ -7,7 +7,7 @@ import { onStage } from './stage.ts'
 const restMs = 20_000
 
 /** Share of one processor that everything below a process uses while nobody touches it. */
-async function useAtRest(pid: number): Promise<number> {
+export async function useAtRest(pid: number): Promise<number> {
   const before = await treeProcessorTime(pid)
   await pause(restMs)
   return (100 * ((await treeProcessorTime(pid)) - before)) / restMs

@@ -16,13 +16,13 @@ export interface Stage {
 export async function onStage(
   options: StandInOptions,
   measure: (stage: Stage) => Promise<void>,
-  prepare: (service: StandInService) => void = () => undefined,
+  prepare: (service: StandInService, dataFolder: string) => void | Promise<void> = () => undefined,
 ): Promise<void> {
   const service = createStandInService(options)
-  prepare(service)
-  const { origin, close } = await service.listen()
   const dataFolder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
+  const { origin, close } = await service.listen()
   try {
+    await prepare(service, dataFolder)
     const application = await inTime('the window', () => startApplication({ origin, dataFolder }))
     try {
       await inTime('the sign-in', () => call(application, 'signIn'))
