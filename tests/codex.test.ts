@@ -8,7 +8,7 @@ import { localReplyText } from '#shared/local-agents/reply-text.ts'
 import type { LocalConversationRecord, LocalEvent } from '#shared/local-agents/records.ts'
 import { joinRunningCodex } from '#runtime/local-host/codex/connection.ts'
 import { restingHistory } from '#runtime/testing/host-process.ts'
-import { eventually } from './support/house.ts'
+import { buildHouse, call, eventually } from './support/house.ts'
 import { processesOf } from './support/processes-of.ts'
 import { type CodexPerson, createCodexPerson, obey, prepareCodex } from './support/real-codex.ts'
 
@@ -127,10 +127,9 @@ test('a stopped turn ends with its command, and a killed host goes on where it w
   expect(await readdir(project)).toEqual([...before, 'new.txt'].toSorted())
 })
 
-test('conversations from a terminal are found, continued once they are closed there, and copied', async () => {
-  const person = await createCodexPerson()
-  const { client, project } = person
-  const terminal = await person.startOther()
+/** A conversation of the person's own, which stays open there. */
+async function beginInTerminal({ startOther, project }: CodexPerson) {
+  const terminal = await startOther()
   const { thread } = await terminal.call('thread/start', { cwd: project })
   const threadId = (thread as { id: string }).id
   const ended = new Promise<void>((resolve) => {
@@ -138,7 +137,13 @@ test('conversations from a terminal are found, continued once they are closed th
   })
   await terminal.call('turn/start', { threadId, input: [{ type: 'text', text: 'My dog is Rex', text_elements: [] }] })
   await ended
+  return { terminal, threadId }
+}
 
+test('conversations from a terminal are found, continued once they are closed there, and copied', async () => {
+  const person = await createCodexPerson()
+  const { client, project } = person
+  const { terminal, threadId } = await beginInTerminal(person)
   const runtime = { kind: 'codex' } as const
   const { id: agentId } = await client.request('saveAgent', { name: 'Ada', folder: project, runtime })
   const found = { id: threadId, name: 'My dog is Rex', folder: project }
@@ -161,6 +166,50 @@ test('conversations from a terminal are found, continued once they are closed th
       { role: 'assistant', text: 'My dog is Rex' },
     ])
   }
+})
+
+test('in the window an agent answers through Codex, and goes on with a conversation from a terminal', async () => {
+  const person = await createCodexPerson()
+  const { home, project } = person
+  const { terminal } = await beginInTerminal(person)
+  const house = await buildHouse()
+  const application = await house.start({ env: { HOME: home, SHELL: '/bin/bash' } })
+  await call(application, 'signIn')
+  const { page } = application
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const said = page.getByRole('region', { name: 'Local conversation' })
+  const choose = async (field: string, option: string) => {
+    await page.getByLabel(field, { exact: true }).click()
+    await page.getByRole('option', { name: option }).click()
+  }
+  const box = page.getByRole('textbox', { name: 'Message Ada', exact: true })
+  const hasFocus = () =>
+    eventually(async () => expect(await box.evaluate((field) => field === document.activeElement)).toBe(true))
+
+  await button('New Orlet').click()
+  await page.getByText('Runs on this computer').click()
+  await page.getByLabel('Name', { exact: true }).fill('Ada')
+  await choose('Runtime', 'Codex')
+  await page.getByLabel('Model', { exact: true }).waitFor()
+  await page.getByLabel('Project folder', { exact: true }).fill(project)
+  await button('Light Orlet').click()
+  await button('Start conversation').click()
+  await button('Create conversation').click()
+  await hasFocus()
+  await page.keyboard.type('run: echo it works')
+  await page.keyboard.press('Enter')
+  await said.getByText(/The tool said: .*it works/).waitFor()
+
+  await button('Agent settings').click()
+  await page.getByRole('tab', { name: 'Activity' }).click()
+  await button('Native conversations').click()
+  await choose('Native conversation', 'My dog is Rex')
+  await button('Open conversation').click()
+  await page.getByRole('alert').getByText('Close this conversation in its native app first').waitFor()
+  await terminal.close()
+  await button('Open conversation').click()
+  await said.getByText('My dog is Rex').first().waitFor()
+  await hasFocus()
 })
 
 test('what is missing is told apart, and works as soon as it is there', async () => {

@@ -17,7 +17,7 @@ test('it stays open with the choice until a conversation has opened, and reads a
     uses.push(Promise.withResolvers())
     return uses.at(-1)!.promise
   })
-  render(<NativeConversationsDialog discover={discover} open={open} />)
+  render(<NativeConversationsDialog onOpened={() => undefined} discover={discover} open={open} />)
   const trigger = page.getByRole('button', { name: 'Native conversations' })
   await trigger.click()
   await expect.element(page.getByRole('status')).toHaveTextContent('Finding conversations…')

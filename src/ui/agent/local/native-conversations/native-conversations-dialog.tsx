@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { errorText } from '#shared/api-error.ts'
 import type { NativeConversation } from '#shared/local-agents/records.ts'
 import { homeShortPath } from '#ui/base/common/home-path.ts'
@@ -24,10 +25,12 @@ export interface NativeConversationsDialogProps {
   discover: () => Promise<readonly NativeConversation[]>
   /** Copies a conversation or goes on with it, and shows what came of it. */
   open: (use: NativeConversationUse, nativeId: string) => Promise<unknown>
+  /** The person goes on in the conversation. */
+  onOpened: () => void
 }
 
 /** Finds what the person began in the runtime's own program. */
-export function NativeConversationsDialog({ discover, open }: NativeConversationsDialogProps) {
+export function NativeConversationsDialog({ discover, open, onOpened }: NativeConversationsDialogProps) {
   const [isOpen, setIsOpen] = useState(false)
   const [found, setFound] = useState<readonly NativeConversation[] | null>(null)
   const [readError, setReadError] = useState<string | null>(null)
@@ -63,7 +66,10 @@ export function NativeConversationsDialog({ discover, open }: NativeConversation
     if (chosen === null) return
     setUse(next)
     setReadError(null)
-    if (await action.run(() => open(next, chosen), 'Could not open the conversation.')) setIsOpen(false)
+    if (!(await action.run(() => open(next, chosen), 'Could not open the conversation.'))) return
+    // The dialog gives the focus back first.
+    flushSync(() => setIsOpen(false))
+    onOpened()
   }
 
   const isBusy = (one: NativeConversationUse) => action.pending && use === one

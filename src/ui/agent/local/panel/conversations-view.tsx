@@ -1,13 +1,19 @@
 import { useSyncExternalStore } from 'react'
-import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { type LocalAgentRecord, readLocalConversation, readNativeConversation } from '#shared/local-agents/records.ts'
+import { listOf } from '#shared/readers.ts'
 import { PanelRow, panelListClasses } from '#ui/base/common/panel-row.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
+import { ask, type LocalAgentClient } from '#ui/state/local-agents/client.ts'
 import { conversationLabels, type LocalConversationsStore } from '#ui/state/local-agents/conversations-store.ts'
 import { isSameRuntime, localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
+import { NativeConversationsDialog } from '../native-conversations/native-conversations-dialog.tsx'
+
+const readNativeConversations = listOf(readNativeConversation)
 
 export interface LocalConversationsViewProps {
+  client: LocalAgentClient
   agent: LocalAgentRecord
   conversations: LocalConversationsStore
   /** The person has chosen a conversation, and wants to write there. */
@@ -15,7 +21,7 @@ export interface LocalConversationsViewProps {
 }
 
 /** The view "Threads" of an agent of this computer. */
-export function LocalConversationsView({ agent, conversations, onOpened }: LocalConversationsViewProps) {
+export function LocalConversationsView({ client, agent, conversations, onOpened }: LocalConversationsViewProps) {
   const { list, selectedId, isCreating, error } = useSyncExternalStore(
     conversations.subscribe,
     conversations.getSnapshot,
@@ -43,6 +49,16 @@ export function LocalConversationsView({ agent, conversations, onOpened }: Local
               </li>
             ))}
           </ul>
+        )}
+        {agent.runtime.kind !== 'openclaw' && (
+          <NativeConversationsDialog
+            key={agent.runtime.kind}
+            discover={() => ask(client, 'discover', { agentId: agent.id }, readNativeConversations)}
+            open={async (use, nativeId) =>
+              conversations.add(await ask(client, use, { agentId: agent.id, nativeId }, readLocalConversation))
+            }
+            onOpened={onOpened}
+          />
         )}
         {selected && !isSameRuntime(selected.runtime, agent.runtime) && (
           <Button

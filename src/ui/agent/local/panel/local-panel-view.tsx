@@ -32,7 +32,7 @@ export interface LocalPanelViewProps {
 /** One view of the side panel of an agent on this computer. */
 export function LocalPanelView(props: LocalPanelViewProps) {
   const { agent, view, cameFrom, onShow } = props
-  if (view === 'threads') return <LocalConversationsView {...props} />
+  if (view === 'threads') return <LocalConversationsView {...props} client={props.store.client} />
   if (view === 'automations') {
     return (
       <SettingsSection title="Workflows" className="px-2">

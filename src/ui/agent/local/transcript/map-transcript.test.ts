@@ -123,7 +123,7 @@ test.each<[string, LocalHistory, readonly NativeCodexTurn[], readonly string[]]>
     'what the runtime remembers, once and in its own order',
     historyOf(
       [
-        { nativeTurnId: 'n2', events: [says('Done')] },
+        { nativeTurnId: 'n2', events: [says('All\n\ndone')] },
         { nativeTurnId: 'n3', events: [says('Other words')] },
       ],
       {
@@ -132,7 +132,7 @@ test.each<[string, LocalHistory, readonly NativeCodexTurn[], readonly string[]]>
     ),
     [
       nativeTurn('n1', 'Elsewhere'),
-      nativeTurn('n2', 'Done'),
+      nativeTurn('n2', 'All done'),
       nativeTurn('n3', 'Words'),
       nativeTurn('n4', 'Cut', 'interrupted'),
     ],
@@ -143,7 +143,7 @@ test.each<[string, LocalHistory, readonly NativeCodexTurn[], readonly string[]]>
       'assistant | Elsewhere',
       'user | Hi',
       'assistant | [Run tests: completed]',
-      'assistant | Done',
+      'assistant | All done',
       'user | Hi',
       'assistant | Other words',
       'user | Hi',

@@ -103,12 +103,14 @@ function nativeMessages(turn: NativeCodexTurn, skipsFirstUser: boolean): Present
   return messages
 }
 
-/** Both histories tell the same, so that one of them is enough. */
+const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
+
+/** Both histories tell the same, so that one of them is enough. Ours joins the messages of a turn with blank lines. */
 function isMirrored(row: LocalTurnRow, turn: NativeCodexTurn): boolean {
   if (isActiveTurn(row) || row.failure !== undefined || turn.status !== row.status) return false
   if (row.status !== 'completed' && row.status !== 'interrupted') return false
-  const said = turn.items.map(({ kind, text }) => (kind === 'assistant' ? (text ?? '') : '')).join('')
-  return said !== '' && said === row.reply
+  const said = withoutSpaces(turn.items.map(({ kind, text }) => (kind === 'assistant' ? (text ?? '') : '')).join(''))
+  return said !== '' && said === withoutSpaces(row.reply)
 }
 
 function turnMessages(
