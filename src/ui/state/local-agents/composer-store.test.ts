@@ -56,7 +56,10 @@ test('keeps what is written while a message is on its way', async () => {
   expect([shown(), drafts.at(-1)]).toEqual(['second', 'second'])
 })
 
-test('a lost answer gives the words back in front, and the turn takes them away again', async () => {
+test.each([
+  ['nothing', 'and more'],
+  ['more', 'and more of it'],
+])('a lost answer gives the words back in front, and after %s the turn takes them away again', async (_, written) => {
   const { store, submits, shown } = startStore()
   await store.write({ draft: 'yes' })
   const lost = store.send()
@@ -65,8 +68,9 @@ test('a lost answer gives the words back in front, and the turn takes them away 
   submits[0]!.lose()
   await expect(lost).rejects.toThrow('The line was cut')
   expect(shown()).toBe('yes\n\nand more')
+  await store.write({ draft: `yes\n\n${written}` })
   expect(store.reconcile([turnOf(submits[0]!.input)])).toBe(true)
-  expect(shown()).toBe('and more')
+  expect(shown()).toBe(written)
 
   await store.write({ draft: 'yes' })
   const again = store.send()

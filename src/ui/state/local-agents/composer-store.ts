@@ -48,8 +48,8 @@ interface PendingSend {
   readonly id: string
   content: ComposerContent
   operation: LocalOperation | null
-  /** After a failure: the field with this message again, and what stood there without it. */
-  returned?: { readonly whole: ComposerContent; readonly since: ComposerContent }
+  /** After a failure, when the message stands in the field again: what had been written without it. */
+  since?: ComposerContent
 }
 
 const nothing: ComposerContent = { draft: '', attachments: [] }
@@ -62,6 +62,18 @@ const joined = (sent: ComposerContent, since: ComposerContent): ComposerContent 
   draft: [sent.draft, since.draft].filter((text) => text !== '').join('\n\n'),
   attachments: [...sent.attachments, ...since.attachments],
 })
+
+/** The field without a message that was taken after all. Null when the person has changed that message. */
+function withoutSent(now: ComposerContent, { content, since = nothing }: PendingSend): ComposerContent | null {
+  if (keyOf(now) === keyOf(joined(content, since))) return since
+  const beginning = `${content.draft}\n\n`
+  if (since.draft === '' || !now.draft.startsWith(beginning)) return null
+  const taken = new Set(idsOf(content))
+  return {
+    draft: now.draft.slice(beginning.length),
+    attachments: now.attachments.filter(({ id }) => !taken.has(id)),
+  }
+}
 
 export function createLocalComposerStore(
   client: LocalAgentClient,
@@ -171,9 +183,8 @@ export function createLocalComposerStore(
           hostHolds(nothing)
           return sent.operation
         }
-        const since = content()
-        sent.returned = { whole: joined(message, since), since }
-        show(sent.returned.whole)
+        sent.since = content()
+        show(joined(message, sent.since))
         throw error
       } finally {
         current = null
@@ -191,9 +202,9 @@ export function createLocalComposerStore(
         if (sent === current) continue
         pending.delete(key)
         hasSettled = true
-        // It was taken after all, so it must not stand there to be sent again. What the person has changed stays.
-        const { whole = sent.content, since = nothing } = sent.returned ?? {}
-        if (keyOf(content()) === keyOf(whole)) write(since).catch(() => undefined)
+        // It must not stand there to be sent again.
+        const rest = withoutSent(content(), sent)
+        if (rest) write(rest).catch(() => undefined)
       }
       return hasSettled
     },
