@@ -90,7 +90,7 @@ test('a person creates an agent on this computer, and no word of either is lost'
   await page.getByRole('option').first().waitFor()
   await page.keyboard.press('Enter')
   await hasFocus(page, 'Workbench')
-  await eventually(async () => expect((await said(page)).join(' ')).toContain('Good morning'))
+  await eventually(async () => expect((await said(page)).join(' ')).toContain('@Workbench Good morning'))
   expect(await page.getByRole('region', { name: 'Conversation with Workbench' }).textContent()).not.toContain('local-')
 
   await button(page, 'Agent settings').click()

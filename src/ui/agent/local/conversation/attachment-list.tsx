@@ -9,7 +9,7 @@ export interface LocalAttachmentListProps {
   files: readonly LocalAsset[] | undefined
   access: LocalFileAccess
   pictureOf: ReturnType<typeof createPictureLoaders>
-  onError: (error: string) => void
+  onError: (error: string | null) => void
 }
 
 /** The files of a message. Each can be saved elsewhere. */
@@ -18,6 +18,7 @@ export function LocalAttachmentList({ files, access, pictureOf, onError }: Local
   const save = ({ id, name }: LocalAsset) =>
     access.saveLocalAgentFile &&
     (() => {
+      onError(null)
       access
         .saveLocalAgentFile?.(id)
         .catch((error: unknown) => onError(errorText(error, `${name} could not be saved.`)))

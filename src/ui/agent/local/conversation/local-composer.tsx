@@ -92,6 +92,8 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
     } catch (reason) {
       onError(errorText(reason, 'The files could not be added.'))
     }
+    // The field takes the focus again from the next frame on, and the person writes about the files.
+    requestAnimationFrame(() => box.current?.focusTarget()?.focus())
   }
 
   async function stop(operationId: string) {
