@@ -11,6 +11,9 @@ const operations: readonly (keyof LocalAgentOperations)[] = [
   'localAgentStartup.set',
   'localQuillmarInference.status',
   'localQuillmarInference.connect',
+  'localMcpOAuth.connect',
+  'localMcpOAuth.status',
+  'localMcpOAuth.cancel',
   'browseLocalAgentFolder',
   'editLocalMcpConfiguration',
   'attachLocalAgentFiles',
@@ -53,7 +56,8 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
       lockInference() {
         locked = loaded?.changeSignIn().catch(() => undefined) ?? locked
       },
-      closeCoordinationListener: () => loaded?.closePageWork(),
+      closeCoordinationListener: () => loaded?.closeCoordination(),
+      closeMcpSignIns: () => loaded?.closeMcpSignIns(),
     },
     signedOut: () => locked,
     connectDevice() {

@@ -2,19 +2,24 @@ import { join } from 'node:path'
 import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import type { CoreServices, Neighbour } from '../neighbours.ts'
+import { pause } from '#shared/clock.ts'
 import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.ts'
-import { isObject } from '#shared/checks.ts'
+import { isIdText, isObject } from '#shared/checks.ts'
 import { localAgentAnalyticsEvent } from './analytics.ts'
 import { createBrowserCoordination } from './browser-coordination.ts'
 import { createFileServices } from './files/file-services.ts'
 import { createLocalAgentHost } from './host/handle.ts'
 import { mainProfileDirectory } from './host/start-host.ts'
 import { createHostedInference } from './inference/hosted-inference.ts'
+import { createMcpSignIns } from './mcp/sign-in-attempts.ts'
+import { createMcpSignInKey } from './mcp/sign-in-key.ts'
 import { checkPageMethod, createPageGate } from './page-gate.ts'
 import { createProviderKeyStore } from './provider-keys.ts'
 import { resolveLocalStartup } from './startup/installation.ts'
 import { createStartupSwitches } from './startup/page-switches.ts'
 import { createLocalStartup } from './startup/startup.ts'
+
+const closingSignInMs = 1_000
 
 /** Everything that Local agents need of the core, wired to each other. Loaded when somebody first asks for them. */
 export function createLocalAgentServices(core: CoreServices) {
@@ -28,8 +33,10 @@ export function createLocalAgentServices(core: CoreServices) {
     runtime: core.runtime,
     keys,
     restoreHostedInference: inference.restore,
+    unlockMcpSignIns: createMcpSignInKey(join(mainProfileDirectory(userData), 'mcp-sign-ins.key'), core.protection),
   })
   const coordination = createBrowserCoordination(core.browserViews, generation)
+  const signIns = createMcpSignIns(localHost.host, platform.opener.openAddress)
   const passGate = createPageGate({ localHost, keys, inference })
 
   function assertSignedIn(): void {
@@ -107,6 +114,14 @@ export function createLocalAgentServices(core: CoreServices) {
         localHost.withClient((host) => inference.connect(host, model)),
       )
     },
+    'localMcpOAuth.connect'(_, threadId, serverName) {
+      assertSignedIn()
+      if (core.isLeaving()) throw new Error('Wait for Desktop to finish restarting before connecting')
+      if (!isIdText(threadId) || !isIdText(serverName)) throw new Error('Choose an MCP server')
+      return signIns.start(threadId, serverName)
+    },
+    'localMcpOAuth.status': (_, attemptId) => signIns.read(String(attemptId)),
+    'localMcpOAuth.cancel': (_, attemptId) => signIns.close(String(attemptId)),
     ...(Object.fromEntries(
       Object.entries(files).map(([name, run]): [string, BridgeHandler] => [name, (_, ...args) => run(...args)]),
     ) as Neighbour['handlers']),
@@ -114,7 +129,12 @@ export function createLocalAgentServices(core: CoreServices) {
 
   return {
     handlers,
-    closePageWork: coordination.close,
+    closePageWork() {
+      coordination.close()
+      ignoreFailure(signIns.close())
+    },
+    closeCoordination: coordination.close,
+    closeMcpSignIns: () => ignoreFailure(signIns.close()),
     /** The keys of the old sign-in end at once; those of the new one begin when the old are locked. */
     async changeSignIn(): Promise<void> {
       coordination.close()
@@ -123,8 +143,11 @@ export function createLocalAgentServices(core: CoreServices) {
     },
     async stop(force = false): Promise<void> {
       coordination.close()
+      const signInClosed = signIns.close()
       const revoked = inference.revoke()
       if (localHost.isUsed) await localHost.lockHostedInference(revoked).catch(() => undefined)
+      // A host that goes on alone must not keep the port of a sign-in.
+      await Promise.race([signInClosed, pause(closingSignInMs)])
       if (localHost.isUsed || force) await localHost.shutdown(force)
     },
     startup,

@@ -5,12 +5,14 @@ import { createCodexRuntime } from './codex/runtime.ts'
 import { createCodexServer } from './codex/server.ts'
 import { createCodexTraces } from './codex/traces.ts'
 import { createConnectionStore } from './inference/connections.ts'
+import { createMcp } from './mcp/compose.ts'
 import { createPersonPrograms } from './native/person-environment.ts'
 import { createOpenClawRuntime } from './openclaw/runtime.ts'
 import { createAgentStore } from './storage/agents.ts'
 import { createAssetStore } from './storage/assets.ts'
 import type { Catalog } from './storage/catalog.ts'
 import { createConversationStore } from './storage/conversations.ts'
+import { createRoutineStore } from './storage/routines.ts'
 import { createSettingsStore } from './storage/settings.ts'
 import { createTurnStore } from './storage/turns.ts'
 import { createTurnRunner } from './turns/runner.ts'
@@ -28,18 +30,20 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
     turns: createTurnStore(catalog),
     assets: createAssetStore(catalog, join(profile.directory, 'assets')),
     connections: createConnectionStore(catalog),
+    routines: createRoutineStore(catalog),
   }
   const programs = createPersonPrograms()
   const traces = createCodexTraces(catalog, settings)
   const codex = createCodexServer(programs, traces)
   const claude = createClaudeRuntime({ ...stores, programs })
+  const mcp = createMcp(catalog, settings)
   const runtimes = {
-    openclaw: createOpenClawRuntime({ ...stores, codex }),
+    openclaw: createOpenClawRuntime({ ...stores, codex, servers: mcp.servers }),
     codex: createCodexRuntime({ ...stores, programs, traces, server: codex }),
     claude,
   }
   const runner = createTurnRunner({ ...stores, runtimes })
-  return { ...stores, programs, traces, codex, claude, runner }
+  return { ...stores, programs, traces, codex, claude, mcp, runner }
 }
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */
@@ -51,9 +55,9 @@ export function endForsakenTurns({ catalog, turns, runner }: Host): void {
 }
 
 /** Stops what works, and what was started for it. */
-export async function closeHost({ runner, codex }: Host): Promise<void> {
+export async function closeHost({ runner, codex, mcp }: Host): Promise<void> {
   await runner.stopAll()
-  await codex.close()
+  await Promise.all([codex.close(), mcp.servers.close()])
 }
 
 /** Messages that were taken and never begun still get their answer. */

@@ -23,11 +23,16 @@ function readEnvelope(body: Buffer): { readonly method: LocalHostMethod; readonl
   return { method: envelope.method, input: envelope.input }
 }
 
-/** Answers whoever can read the profile's key. */
-export function createRequestServer(key: string, methods: MethodHandlers): Server {
+/** Answers whoever can read the profile's key. `noticed` hears of each request. */
+export function createRequestServer(
+  key: string,
+  methods: MethodHandlers,
+  noticed: (method: LocalHostMethod) => void,
+): Server {
   async function answer(body: Buffer): Promise<{ readonly status: number; readonly value?: unknown }> {
     try {
       const { method, input } = readEnvelope(body)
+      noticed(method)
       return { status: 200, value: { result: (await methods[method](input)) ?? null } }
     } catch (error) {
       if (error instanceof Refusal) return { status: 400, value: { error: error.message } }

@@ -6,6 +6,7 @@ import { pause } from '#shared/clock.ts'
 import { closeHost, createHost, endForsakenTurns, resumeQueuedTurns } from './host.ts'
 import { createMethods } from './methods/methods.ts'
 import { createRequestServer } from './request-server.ts'
+import { startScheduler } from './routines/scheduler.ts'
 import type { Catalog } from './storage/catalog.ts'
 import { ensureHostKey, takeProfile } from './take-profile.ts'
 
@@ -19,6 +20,7 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
   const host = createHost(catalog, profile)
   endForsakenTurns(host)
   let lastRequest = performance.now()
+  let lastGreeting = lastRequest
   let isEnding = false
 
   async function end(): Promise<void> {
@@ -32,8 +34,10 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
   }
 
   const methods = createMethods(host, build, () => void end())
-  const server = createRequestServer(await ensureHostKey(profile), methods)
-  server.on('request', () => (lastRequest = performance.now()))
+  const server = createRequestServer(await ensureHostKey(profile), methods, (method) => {
+    if (method === 'hello') lastGreeting = performance.now()
+    else lastRequest = performance.now()
+  })
   // Whoever left it there has lost the profile.
   await rm(profile.socket, { force: true })
   server.listen(profile.socket)
@@ -45,17 +49,28 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
     process.stdin.resume()
   }
   setTimeout(() => resumeQueuedTurns(host), keysArriveMs)
+  startScheduler(host)
   setInterval(() => {
-    const isIdle = performance.now() - lastRequest > idleLimitMs && !host.runner.isWorking()
-    if (isIdle && !host.settings.get('background')) void end()
+    const isOld = (time: number) => performance.now() - time > idleLimitMs
+    // The application greets as long as it runs, and its routines need nobody who looks at them.
+    const hasRoutines = !isOld(lastGreeting) && host.routines.enabled().length > 0
+    const isNeeded = host.runner.isWorking() || host.settings.get('background') || hasRoutines
+    if (isOld(lastRequest) && !isNeeded) void end()
   }, idleCheckMs)
   await host.traces.clear()
   await host.assets.clearUnused().catch((error: unknown) => console.error(error))
 }
 
+/** Whatever proxy the environment names knows no servers of this computer. */
+function reachOwnServersDirectly({ env }: NodeJS.Process): void {
+  const others = env.no_proxy ?? env.NO_PROXY
+  env.no_proxy = ['localhost', '127.0.0.1', '[::1]', ...(others ? [others] : [])].join(',')
+}
+
 /** Arguments: the profile's folder, the build, and `--watch-supervisor` when the starter's end is also ours. */
 export async function startLocalHost([folder = '', build = '', ...switches]: readonly string[]): Promise<void> {
   process.umask(0o077)
+  reachOwnServersDirectly(process)
   const profile = await resolveLocalProfile(folder)
   const catalog = await takeProfile(profile, build)
   if (catalog) await serve(catalog, profile, build, switches.includes('--watch-supervisor'))

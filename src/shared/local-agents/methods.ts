@@ -129,6 +129,8 @@ export interface LocalHostMethods {
   startMcpOAuth(input: InThread & { readonly serverName: string; readonly attemptId: string }): Nothing
   readMcpOAuth(input: { readonly attemptId: string }): { readonly state: string; readonly url?: string | undefined }
   closeMcpOAuth(input: { readonly attemptId: string }): Nothing
+  /** Hands over the key, in hexadecimal digits, under which the sign-ins at MCP servers rest. */
+  unlockMcpSignIns(input: { readonly key: string }): Nothing
   openClawTools(input: InThread): OpenClawToolsReport
 
   openClawComputer(input: InThread): string
@@ -223,6 +225,7 @@ export const pageRules: Readonly<Record<LocalHostMethod, PageRule>> = {
   startMcpOAuth: signInElsewhere,
   readMcpOAuth: signInElsewhere,
   closeMcpOAuth: signInElsewhere,
+  unlockMcpSignIns: signInElsewhere,
   openClawTools: 'passes',
   openClawComputer: 'passes',
   openClawComputerReadiness: 'passes',

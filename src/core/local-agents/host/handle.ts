@@ -21,6 +21,8 @@ interface HandleOptions {
   readonly keys: ProviderKeyStore
   /** Gives a host that has just started the hosted inference of this sign-in. */
   restoreHostedInference?(host: LocalHostRequester): Promise<void>
+  /** Gives it the key of the sign-ins at MCP servers. */
+  unlockMcpSignIns?(host: LocalHostRequester): Promise<void>
 }
 
 /** The host of one profile, which is started when somebody needs it, and again when it has ended. */
@@ -39,6 +41,8 @@ export interface LocalAgentHost {
 }
 
 const closingLimitMs = 3_000
+/** A host whose application is silent for longer than ten minutes runs no routines. */
+const greetEveryMs = 4 * 60_000
 const unavailable = 'Local host action unavailable'
 
 /** To a person it says nothing that a socket refused; the next request starts the host anew. */
@@ -71,6 +75,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       isInitialized = true
     }
     await keys.restore(client)
+    await options.unlockMcpSignIns?.(client).catch(() => undefined)
     await options.restoreHostedInference?.(client).catch(() => undefined)
     return running
   }
@@ -147,6 +152,11 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       current = null
     }
   }
+
+  async function greet(): Promise<void> {
+    if (!isClosed) await (await startedHost())?.request('hello')
+  }
+  setInterval(() => ignoreFailure(greet()), greetEveryMs).unref()
 
   return {
     host,

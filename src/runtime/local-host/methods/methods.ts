@@ -4,14 +4,15 @@ import { filledText, flag, number, oneOf, recordOf } from '#shared/readers.ts'
 import { readClaudeStatus } from '../claude/status.ts'
 import { readCodexStatus } from '../codex/status.ts'
 import type { Host } from '../host.ts'
-import { browserToolName } from '../openclaw/browser-tools.ts'
 import { Refusal } from '../refusal.ts'
 import { createAgentMethods } from './agents.ts'
 import { createConversationMethods } from './conversations.ts'
 import { createInferenceMethods } from './inference.ts'
+import { createMcpMethods } from './mcp.ts'
 import { type MethodHandlers, taking } from './method.ts'
 import { createNativeMethods } from './native.ts'
 import { missingMethods } from './not-yet.ts'
+import { createRoutineMethods } from './routines.ts'
 
 const readSwitch = recordOf<LocalHostInput<'setBackground'>>({ enabled: flag }, {})
 const readStatus = recordOf<LocalHostInput<'status'>>(
@@ -42,7 +43,6 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
       if (runtime === 'codex') return readCodexStatus(programs, codexAppServer)
       return runtime === 'claude' ? readClaudeStatus(programs) : { status: 'ready', models: [] }
     }),
-    openClawTools: () => ({ servers: [], tools: [browserToolName] }),
     importAsset: taking(readPath, ({ path }) => assets.import(path)),
     assetPath: taking(readAssetId, ({ assetId }) => {
       const asset = assets.find(assetId)
@@ -52,6 +52,8 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
     ...createConversationMethods(host),
     ...createInferenceMethods(host),
     ...createNativeMethods(host),
+    ...createMcpMethods(host),
+    ...createRoutineMethods(host),
     ...missingMethods,
   }
 }

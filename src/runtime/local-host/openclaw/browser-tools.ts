@@ -28,7 +28,7 @@ export const browserTools = [
   },
 ]
 
-interface ToolAnswer {
+export interface ToolAnswer {
   readonly isDone: boolean
   readonly output: string
 }

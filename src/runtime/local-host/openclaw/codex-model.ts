@@ -1,22 +1,19 @@
 import { tmpdir } from 'node:os'
-import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
 import { filledText, object } from '#shared/readers.ts'
 import { runManaged } from '../codex/managed-turn.ts'
 import type { CodexMessage } from '../codex/peer.ts'
 import { runTurn } from '../codex/run-turn.ts'
 import type { CodexServer } from '../codex/server.ts'
 import type { TurnEnd, TurnReport } from '../turns/agent-runtime.ts'
-import { browserToolName, browserTools, useBrowser } from './browser-tools.ts'
 import type { InputMessage } from './model-input.ts'
+import type { AgentTools } from './tools.ts'
 
 export interface CodexQuestion {
   readonly model: string
   readonly instructions: string
   /** The last one is what Codex answers. */
   readonly input: readonly InputMessage[]
-  readonly desktopBrowser: DesktopBrowserEndpoint | null
-  /** Of our own conversation. */
-  readonly threadId: string
+  readonly tools: AgentTools
   readonly report: TurnReport
   readonly signal: AbortSignal
 }
@@ -39,12 +36,9 @@ const toInput = (message: InputMessage) =>
       : { type: 'image', url: part.image_url },
   )
 
-const toolNames = new Set(browserTools.map(({ name }) => name))
-const dynamicTools = browserTools.map(({ parameters, ...tool }) => ({ ...tool, inputSchema: parameters }))
-
 /** Has the person's own Codex answer as a model does: it keeps nothing, and reaches neither files nor commands. */
 export function askCodex(server: CodexServer, question: CodexQuestion): Promise<TurnEnd> {
-  const { model, instructions, input, desktopBrowser, report, signal } = question
+  const { model, instructions, input, tools, report, signal } = question
 
   async function callTool({ method, params }: CodexMessage) {
     if (method !== 'item/tool/call') throw new Error('Nobody is there to ask')
@@ -52,14 +46,18 @@ export function askCodex(server: CodexServer, question: CodexQuestion): Promise<
       ...{ kind: 'call', id: filledText(params.callId) ?? '', name: filledText(params.tool) ?? '' },
       arguments: JSON.stringify(params.arguments ?? {}),
     }
-    const { isDone, output } = await useBrowser(call, desktopBrowser, question.threadId, signal)
+    const { isDone, output } = await tools.use(call, signal)
     return { success: isDone, contentItems: [{ type: 'inputText', text: output }] }
   }
 
+  const dynamicTools = tools.definitions.map(({ type, name, description, parameters }) => ({
+    ...{ type, name, description },
+    inputSchema: parameters,
+  }))
   return runManaged(server, signal, async (codex) => {
     const { thread } = await codex.call('thread/start', {
       ...{ ephemeral: true, environments: [], cwd: tmpdir(), sandbox: 'read-only', approvalPolicy: 'never' },
-      ...{ model, baseInstructions: instructions, dynamicTools: desktopBrowser ? dynamicTools : [] },
+      ...{ model, baseInstructions: instructions, dynamicTools },
     })
     const threadId = filledText(object(thread)?.id) ?? ''
     const earlier = input.slice(0, -1).map(toItem)
@@ -68,10 +66,7 @@ export function askCodex(server: CodexServer, question: CodexQuestion): Promise<
     try {
       return await runTurn(codex, {
         ...{ threadId, signal, params: { input: toInput(input.at(-1)!) } },
-        report: {
-          ...report,
-          tool: (call) => report.tool(toolNames.has(call.name) ? { ...call, name: browserToolName } : call),
-        },
+        report: { ...report, tool: (call) => report.tool({ ...call, name: tools.nameOf(call.name) }) },
       })
     } finally {
       unfollow()

@@ -3,18 +3,20 @@ import type { InferenceConnection, LocalAsset } from '#shared/local-agents/recor
 import type { CodexServer } from '../codex/server.ts'
 import type { ConnectionStore, OpenConnection } from '../inference/connections.ts'
 import { isLineFault } from '../post-json.ts'
+import { orAborted } from '../mcp/or-aborted.ts'
+import type { McpServers } from '../mcp/servers.ts'
 import type { AgentStore } from '../storage/agents.ts'
 import type { AssetStore } from '../storage/assets.ts'
 import type { StoredConversation } from '../storage/conversations.ts'
 import type { TurnStore } from '../storage/turns.ts'
 import type { AgentRuntime, TurnEnd, TurnReport, TurnToRun } from '../turns/agent-runtime.ts'
 import { type Answer, askPatiently, createReply } from './answer.ts'
-import { browserToolName, browserTools, useBrowser } from './browser-tools.ts'
 import { failureCode, problemOf } from './failures.ts'
 import { askCodex } from './codex-model.ts'
 import { buildModelInput, type InputMessage, pictureBytes } from './model-input.ts'
 import { ModelRefusal } from './model-stream.ts'
 import { calledSkills, findProjectSkills } from './project-skills.ts'
+import { type AgentTools, offerTools } from './tools.ts'
 
 const mostSteps = 30
 /** In letters. Models with less room are asked again with less of the conversation. */
@@ -63,36 +65,42 @@ export function createOpenClawRuntime(collaborators: {
   readonly turns: TurnStore
   readonly assets: AssetStore
   readonly codex: CodexServer
+  readonly servers: Pick<McpServers, 'usable'>
 }): AgentRuntime {
-  const { agents, connections, turns, assets, codex } = collaborators
+  const { agents, connections, turns, assets, codex, servers } = collaborators
+
+  const toolsFor = async ({ turn, desktopBrowser }: TurnToRun, signal: AbortSignal): Promise<AgentTools> =>
+    offerTools(turn.threadId, desktopBrowser, await orAborted(servers.usable(), signal))
 
   async function workThroughCodex(
-    { turn, conversation, desktopBrowser }: TurnToRun,
+    turnToRun: TurnToRun,
     connection: InferenceConnection,
     report: TurnReport,
     signal: AbortSignal,
   ): Promise<TurnEnd> {
+    const { turn, conversation } = turnToRun
     const name = agents.find(conversation.agentId)?.name ?? conversation.name
     const instructions = await instructionsFor(name, conversation, turn.text)
     const earlier = turns.answeredBefore(turn.threadId, turn.position)
     const room = { earlierText: codexEarlierText, pictures: pictureRoom(connection) }
     const { input } = await buildModelInput(turn, earlier, conversation.imported, room, assets.pathOf)
-    const { model } = connection
-    return askCodex(codex, { model, instructions, input, desktopBrowser, threadId: turn.threadId, report, signal })
+    const tools = await toolsFor(turnToRun, signal)
+    return askCodex(codex, { model: connection.model, instructions, input, tools, report, signal })
   }
 
   async function work(
-    { turn, conversation, desktopBrowser }: TurnToRun,
+    turnToRun: TurnToRun,
     open: () => OpenConnection,
     report: TurnReport,
     signal: AbortSignal,
   ): Promise<TurnEnd> {
+    const { turn, conversation } = turnToRun
     const reply = createReply(report)
     const name = agents.find(conversation.agentId)?.name ?? conversation.name
     const instructions = await instructionsFor(name, conversation, turn.text)
-    const tools = desktopBrowser ? browserTools : []
+    const tools = await toolsFor(turnToRun, signal)
     const ask = (input: readonly InputItem[]) =>
-      askPatiently({ open, body: { instructions, input, tools }, reply, report, signal })
+      askPatiently({ open, body: { instructions, input, tools: tools.definitions }, reply, report, signal })
 
     /** The first question carries the conversation. */
     async function begin(): Promise<{ readonly answer: Answer; readonly input: readonly InputItem[] }> {
@@ -123,9 +131,9 @@ export function createOpenClawRuntime(collaborators: {
       const items: InputItem[] = answer.text ? [{ role: 'assistant', content: answer.text }] : []
       for (const [place, call] of answer.calls.entries()) {
         // Some servers begin to count anew with each answer.
-        const shown = { id: `${step}.${place}`, name: browserToolName }
+        const shown = { id: `${step}.${place}`, name: tools.nameOf(call.name) }
         report.tool({ ...shown, status: 'running' })
-        const { isDone, output } = await useBrowser(call, desktopBrowser, turn.threadId, signal)
+        const { isDone, output } = await tools.use(call, signal)
         report.tool({ ...shown, status: isDone ? 'completed' : 'failed' })
         items.push(
           { type: 'function_call', call_id: call.id, name: call.name, arguments: call.arguments },

@@ -72,6 +72,22 @@ const versions = [
   ALTER TABLE conversations ADD COLUMN native TEXT;
   ALTER TABLE turns ADD COLUMN native TEXT;
   `,
+  `
+  CREATE TABLE routines (
+    id TEXT PRIMARY KEY,
+    conversation TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
+    text TEXT NOT NULL,
+    intervalMinutes INTEGER NOT NULL,
+    enabled INTEGER NOT NULL,
+    missed INTEGER NOT NULL,
+    nextAt INTEGER NOT NULL,
+    lastAt INTEGER,
+    lastTurn TEXT
+  ) STRICT;
+  CREATE INDEX routines_of_conversation ON routines (conversation);
+
+  CREATE TABLE serverSignIns (server TEXT PRIMARY KEY, sealed BLOB NOT NULL) STRICT;
+  `,
 ]
 
 function initialize(database: DatabaseSync): void {

@@ -5,11 +5,13 @@ interface HostSettings {
   readonly background: boolean
   /** The folders that new agents may work in; none means all. */
   readonly projects: readonly string[]
+  /** The file that names the MCP servers. */
+  readonly mcpConfiguration: string | null
   /** Empty folders that Codex may have left behind, and that nobody had made before. */
   readonly codexTraces: readonly string[]
 }
 
-const initial: HostSettings = { background: false, projects: [], codexTraces: [] }
+const initial: HostSettings = { background: false, projects: [], mcpConfiguration: null, codexTraces: [] }
 
 export type SettingsStore = ReturnType<typeof createSettingsStore>
 

@@ -1,0 +1,12 @@
+import type { Catalog } from '../storage/catalog.ts'
+import type { SettingsStore } from '../storage/settings.ts'
+import { createMcpServers } from './servers.ts'
+import { createSignInAttempts } from './sign-in-attempts.ts'
+import { createSignInStore } from './sign-in-store.ts'
+
+/** The MCP servers of this computer's agents, and the person's sign-ins there. */
+export function createMcp(catalog: Catalog, settings: SettingsStore) {
+  const signIns = createSignInStore(catalog)
+  const servers = createMcpServers(() => settings.get('mcpConfiguration'), signIns)
+  return { signIns, servers, attempts: createSignInAttempts(servers, signIns) }
+}

@@ -1,0 +1,56 @@
+import { randomBytes } from 'node:crypto'
+import { auth, type OAuthClientProvider, type OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
+import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { orAborted } from './or-aborted.ts'
+import { awaitSignIn } from './sign-in-callback.ts'
+import type { SignInNeeded } from './sign-in-needed.ts'
+import { secureFetch, type ServerSignIn } from './sign-in-store.ts'
+
+/** Signs the person in at a server. `show` gets the address that their browser must open. */
+export async function signIn(
+  serverUrl: string,
+  { resourceMetadataUrl, scope }: SignInNeeded,
+  show: (address: string) => void,
+  signal: AbortSignal,
+): Promise<ServerSignIn> {
+  const state = randomBytes(32).toString('base64url')
+  const callback = await awaitSignIn(state)
+  let client: OAuthClientInformationMixed | undefined
+  let discovery: OAuthDiscoveryState | undefined
+  let tokens: OAuthTokens | undefined
+  let verifier = ''
+  const provider: OAuthClientProvider = {
+    redirectUrl: callback.url,
+    clientMetadata: {
+      client_name: 'Quillmar',
+      redirect_uris: [callback.url],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: 'none',
+    },
+    state: () => state,
+    clientInformation: () => client,
+    saveClientInformation: (information) => void (client = information),
+    discoveryState: () => discovery,
+    saveDiscoveryState: (found) => void (discovery = found),
+    tokens: () => tokens,
+    saveTokens: (given) => void (tokens = given),
+    codeVerifier: () => verifier,
+    saveCodeVerifier: (made) => void (verifier = made),
+    redirectToAuthorization: (url) => show(url.href),
+  }
+  const options = {
+    serverUrl,
+    ...(resourceMetadataUrl && { resourceMetadataUrl }),
+    ...(scope !== undefined && { scope }),
+    fetchFn: (url: string | URL, init?: RequestInit) => secureFetch(url, { ...init, signal }),
+  }
+  try {
+    await orAborted(auth(provider, options), signal)
+    const authorizationCode = await orAborted(callback.code, signal)
+    await orAborted(auth(provider, { ...options, authorizationCode }), signal)
+    return { discovery: discovery!, client: client!, tokens: tokens! }
+  } finally {
+    await callback.close()
+  }
+}

@@ -1,0 +1,92 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import type { JsonObject } from '#shared/checks.ts'
+import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
+import { object, parseJson } from '#shared/readers.ts'
+import type { UsableServer } from '../mcp/servers.ts'
+import { browserToolName, browserTools, type ToolAnswer, useBrowser } from './browser-tools.ts'
+import type { ToolCall } from './model-stream.ts'
+
+/** In letters: what a model is given to read of one answer. */
+const longestOutput = 100_000
+/** Models refuse a question with more of them. */
+const mostTools = 100
+const longestName = 64
+
+export interface ToolDefinition {
+  readonly type: string
+  readonly name: string
+  readonly description: string
+  readonly parameters: JsonObject
+  readonly strict?: boolean
+}
+
+export interface AgentTools {
+  readonly definitions: readonly ToolDefinition[]
+  /** As the person reads it. */
+  nameOf(tool: string): string
+  use(call: ToolCall, signal: AbortSignal): Promise<ToolAnswer>
+}
+
+function outputOf({ content, structuredContent }: CallToolResult): string {
+  const texts = content.map((part) => {
+    if (part.type === 'text') return part.text
+    if (part.type === 'resource' && 'text' in part.resource) return part.resource.text
+    return part.type === 'resource_link' ? part.uri : `(${part.type}, not shown to you)`
+  })
+  const output = texts.join('\n') || JSON.stringify(structuredContent ?? null)
+  return output.length > longestOutput ? `${output.slice(0, longestOutput)}\n(The rest is left out.)` : output
+}
+
+const isBrowserTool = (name: string) => browserTools.some((tool) => tool.name === name)
+
+/** Models know few letters in names, and servers may name their tools alike. */
+function uniqueName(server: string, tool: string, taken: ReadonlyMap<string, unknown>): string {
+  const plain = `${server}_${tool}`.replaceAll(/[^\w-]/g, '_')
+  for (let count = 1; ; count++) {
+    const ending = count === 1 ? '' : `_${count}`
+    const name = plain.slice(0, longestName - ending.length) + ending
+    if (!taken.has(name)) return name
+  }
+}
+
+/** What a model may use in a conversation: the page beside it, and the tools of the MCP servers. */
+export function offerTools(
+  threadId: string,
+  browser: DesktopBrowserEndpoint | null,
+  servers: readonly UsableServer[],
+): AgentTools {
+  const all = new Map<string, { readonly server: UsableServer; readonly tool: UsableServer['tools'][number] }>()
+  for (const server of servers) {
+    for (const tool of server.tools) all.set(uniqueName(server.name, tool.name, all), { server, tool })
+  }
+  const offered = new Map([...all].slice(0, mostTools))
+  return {
+    definitions: [
+      ...(browser ? browserTools : []),
+      ...[...offered].map(([name, { tool }]) => ({
+        type: 'function',
+        name,
+        description: tool.description ?? '',
+        parameters: tool.inputSchema,
+        // Their schemas may hold what strict models refuse.
+        strict: false,
+      })),
+    ],
+    nameOf: (name) => (isBrowserTool(name) ? browserToolName : (offered.get(name)?.tool.name ?? name)),
+    async use(call, signal) {
+      const found = offered.get(call.name)
+      if (!found) return useBrowser(call, browser, threadId, signal)
+      const { server, tool } = found
+      const input = object(parseJson(call.arguments || '{}'))
+      if (!input) return { isDone: false, output: 'The arguments are no JSON object.' }
+      try {
+        const result = await server.call(tool.name, input, signal)
+        return { isDone: result.isError !== true, output: outputOf(result) }
+      } catch (error) {
+        signal.throwIfAborted()
+        const isRefusal = error instanceof Error && error.name === 'McpError'
+        return { isDone: false, output: isRefusal ? error.message : 'The server cannot be reached any more.' }
+      }
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import type { Host } from '../host.ts'
+import type { StoredRoutine } from '../storage/routines.ts'
+import { dueRun } from './schedule.ts'
+
+/** A timer that waits for the next run would sleep along with the computer, and follow no change of its clock. */
+const lookEveryMs = 10_000
+
+/** Why a routine cannot run in its conversation; undefined when it can. */
+export function obstacleOf({ conversations, connections, turns }: Host, { threadId }: StoredRoutine) {
+  const { kind, inferenceConnectionId = '' } = conversations.find(threadId)!.runtime
+  if (kind === 'openclaw' && !connections.find(inferenceConnectionId)) return 'inference-disconnected'
+  return turns.hasUnknown(threadId) ? 'conversation-unresolved' : undefined
+}
+
+/** Begins what is due. A run and the time of the next one are written together, so that none happens twice. */
+export function runDueRoutines(host: Host, now = Date.now()): void {
+  const { catalog, routines, turns, runner } = host
+  for (const routine of routines.enabled()) {
+    const { threadId, id, text } = routine
+    const canRun = obstacleOf(host, routine) === undefined && !turns.isBusy(threadId)
+    const due = dueRun(routine, now, canRun)
+    if (!due) continue
+    const { dueAt } = due
+    const turnId = `routine-${id}-${dueAt}`
+    catalog.change(() => {
+      routines.save(dueAt === null ? due.routine : { ...due.routine, lastAt: now, lastTurn: turnId })
+      if (dueAt !== null) turns.add({ id: turnId, threadId, text, attachments: [] })
+    })
+    if (dueAt !== null) runner.advance(threadId)
+  }
+}
+
+export function startScheduler(host: Host): void {
+  setInterval(() => {
+    try {
+      runDueRoutines(host)
+    } catch (error) {
+      // The disk may be full; the next look tries again.
+      console.error(error)
+    }
+  }, lookEveryMs)
+}

@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto'
+import { readFile, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import { pause } from '#shared/clock.ts'
+import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
+import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
+import { startProtectedMcpServer } from '../testing/mcp-server.ts'
+import { startModelServer } from '../testing/model-server.ts'
+
+const program = fileURLToPath(new URL('../testing/mcp-server.ts', import.meta.url))
+
+async function signInState(client: LocalHostRequester, attemptId: string) {
+  for (;;) {
+    const found = await client.request('readMcpOAuth', { attemptId })
+    if (found.state !== 'pending' || found.url !== undefined) return found
+    await pause(10)
+  }
+}
+
+async function startAll() {
+  const model = await startModelServer(({ body }) => {
+    const isAnswered = body.input.at(-1)!.type === 'function_call_output'
+    const tool = body.tools?.find(({ name }) => name.endsWith('next_high_water'))?.name
+    return isAnswered || !tool ? { pieces: ['Done.'] } : { call: { name: tool, arguments: { port: 'Kiel' } } }
+  })
+  onTestFinished(() => model.close())
+  // A proxy that the environment names is not for servers of this computer.
+  const host = await createHostProfile({ NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' })
+  const process = await host.start()
+  const { id: threadId } = await createConversation(host.client, model.endpoint)
+  const file = join(host.profile.directory, 'mcp.json')
+  const configure = async (servers: object) => {
+    await writeFile(file, JSON.stringify({ mcpServers: servers }))
+    return host.client.request('saveMcpConfiguration', { path: file })
+  }
+  const askAgent = async () => {
+    await host.client.request('submit', { threadId, operationId: randomUUID(), text: 'Tides?', attachments: [] })
+    await restingHistory(host.client, threadId)
+    return JSON.stringify(model.questions.at(-1)!.body.input)
+  }
+  return { ...host, process, threadId, configure, askAgent }
+}
+
+test('an agent uses the tools of a program, and a broken one beside it harms nothing', async () => {
+  const { client, threadId, configure, askAgent } = await startAll()
+  const tides = { command: process.execPath, args: [program] }
+  const servers = { tides, gone: { command: '/nowhere' }, odd: { url: 'ftp://x' } }
+  expect(await configure(servers)).toMatchObject({ servers: ['tides', 'gone', 'odd'] })
+  expect(await client.request('openClawTools', { threadId })).toMatchObject({
+    servers: [{ name: 'tides', tools: ['next_high_water'] }, { unavailable: true }, { unavailable: true }],
+    mcpOAuth: {},
+  })
+  expect(await askAgent()).toContain('High water in Kiel at 14:32')
+  expect((await client.request('history', { threadId })).events).toContainEqual(
+    expect.objectContaining({ kind: 'tool', name: 'next_high_water', phase: 'completed' }),
+  )
+  expect(await client.request('saveMcpConfiguration', { path: null })).toBe(null)
+  expect(await askAgent()).not.toContain('"function_call_output"}]')
+})
+
+test('a sign-in at a server lasts over the host, encrypted, and is renewed once for all who need it', async () => {
+  const server = await startProtectedMcpServer()
+  onTestFinished(() => server.close())
+  const { client, profile, process, kill, start, threadId, configure, askAgent } = await startAll()
+  const key = 'ab'.repeat(32)
+  await client.request('unlockMcpSignIns', { key })
+  await configure({ tides: { url: server.url } })
+  const signIn = async () => (await client.request('openClawTools', { threadId })).mcpOAuth
+  expect(await signIn()).toEqual({ tides: 'connect' })
+
+  const attemptId = randomUUID()
+  await client.request('startMcpOAuth', { threadId, serverName: 'tides', attemptId })
+  const { url } = await signInState(client, attemptId)
+  expect(await (await fetch(url!)).text()).toContain('You are signed in')
+  expect(await signInState(client, attemptId)).toEqual({ state: 'connected' })
+  await client.request('closeMcpOAuth', { attemptId })
+  expect(await askAgent()).toContain('High water in Kiel')
+
+  await kill(process)
+  await start()
+  expect(await signIn()).toEqual({ tides: 'connect' })
+  await client.request('unlockMcpSignIns', { key })
+  expect(await signIn()).toEqual({ tides: 'connected' })
+  server.expire()
+  await Promise.all(Array.from({ length: 4 }, signIn))
+  expect(await signIn()).toEqual({ tides: 'connected' })
+  expect(server.renewals()).toBe(1)
+  expect(await readFile(profile.database, 'latin1')).not.toContain('access_token')
+})
+
+test('a sign-in ends at any moment, also while its server keeps silent', async () => {
+  const silent = createServer(() => undefined).listen(0, '127.0.0.1')
+  onTestFinished(() => void silent.close())
+  await new Promise((resolve) => silent.once('listening', resolve))
+  const { port } = silent.address() as { port: number }
+  const server = await startProtectedMcpServer()
+  onTestFinished(() => server.close())
+  const { client, threadId, configure } = await startAll()
+  await configure({ silent: { url: `http://127.0.0.1:${port}/mcp` }, tides: { url: server.url } })
+
+  for (const [serverName, waitMs] of [
+    ['silent', 50],
+    ['tides', 0],
+    ['tides', 5],
+    ['tides', 200],
+  ] as const) {
+    const attemptId = randomUUID()
+    await client.request('startMcpOAuth', { threadId, serverName, attemptId })
+    await pause(waitMs)
+    const { url } = await client.request('readMcpOAuth', { attemptId })
+    const begun = performance.now()
+    await client.request('closeMcpOAuth', { attemptId })
+    expect(performance.now() - begun).toBeLessThan(1_000)
+    expect(await client.request('readMcpOAuth', { attemptId })).toEqual({ state: 'failed' })
+    const callback = url && new URL(url).searchParams.get('redirect_uri')
+    if (callback) await expect(fetch(callback)).rejects.toThrow('fetch failed')
+  }
+})
