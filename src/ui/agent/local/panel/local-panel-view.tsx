@@ -1,7 +1,6 @@
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
 import type { HeldText } from '#ui/base/common/held-text.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
-import { SettingsSection } from '#ui/base/kit/settings-layout.tsx'
 import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 import type { LocalConversationsStore } from '#ui/state/local-agents/conversations-store.ts'
 import { CloudAgentRequiredNotice } from '../../panel/cloud-agent-notice.tsx'
@@ -9,9 +8,13 @@ import { focusSetupRow, SetupSectionList, setupViewTransitions, SetupViewHeader 
 import { isSetupView, type SetupView } from '../../panel/setup-views.ts'
 import type { InspectorViewKey } from '../../panel/views.ts'
 import { LocalAgentSettingsForm } from '../settings/agent-form.tsx'
+import { ProjectSkills } from '../skills/project-skills.tsx'
+import { LocalIntegrations } from '../tools/integrations.tsx'
+import { LocalAutomationsView } from './automations-view.tsx'
 import { LocalConversationsView } from './conversations-view.tsx'
 import { LocalInstructionsView } from './instructions-view.tsx'
 import { lockedSetup } from './locked-features.ts'
+import { useSelectedConversation } from './selected-conversation.ts'
 import { localSetupRows, localSetupTitle } from './setup-rows.ts'
 
 export interface LocalPanelViewProps {
@@ -33,13 +36,7 @@ export interface LocalPanelViewProps {
 export function LocalPanelView(props: LocalPanelViewProps) {
   const { agent, view, cameFrom, onShow } = props
   if (view === 'threads') return <LocalConversationsView {...props} client={props.store.client} />
-  if (view === 'automations') {
-    return (
-      <SettingsSection title="Workflows" className="px-2">
-        <CloudAgentRequiredNotice>Save and run workflows with a cloud agent.</CloudAgentRequiredNotice>
-      </SettingsSection>
-    )
-  }
+  if (view === 'automations') return <LocalAutomationsView {...props} />
   const rows = localSetupRows(agent)
   if (!isSetupView(view) || !rows[view]) {
     return (
@@ -65,9 +62,13 @@ export function LocalPanelView(props: LocalPanelViewProps) {
 
 type SetupContentProps = Omit<LocalPanelViewProps, 'view'> & { view: SetupView; onClose: () => void }
 
-function SetupContent({ store, agent, instructions, view, onClose, onDeleted }: SetupContentProps) {
+function SetupContent(props: SetupContentProps) {
+  const { store, agent, instructions, view, onClose, onDeleted } = props
+  const conversation = useSelectedConversation(props.conversations)
   const lock = lockedSetup[view]
   if (lock !== undefined) return <CloudAgentRequiredNotice>{lock}</CloudAgentRequiredNotice>
   if (view === 'instructions') return <LocalInstructionsView saved={agent.instructions} held={instructions} />
+  if (view === 'skills') return <ProjectSkills client={store.client} conversation={conversation} />
+  if (view === 'apps') return <LocalIntegrations client={store.client} conversation={conversation} />
   return <LocalAgentSettingsForm {...{ store, agent, onClose, onDeleted }} modelOnly={view === 'model'} />
 }

@@ -20,6 +20,8 @@ export function localSetupRows({ runtime, instructions }: LocalAgentRecord): Set
     ...(Object.fromEntries(locked) as SetupRows),
     profile: { title: 'Settings', state: runtimeName },
     instructions: { state: instructions.trim().split('\n', 1)[0] || 'None yet' },
+    skills: { state: 'Project skills' },
+    apps: { state: 'OpenClaw MCP' },
     model: { state: runtime.model || runtimeName },
   }
 }

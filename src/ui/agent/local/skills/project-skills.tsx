@@ -1,0 +1,84 @@
+import { useEffect, useState } from 'react'
+import { errorText } from '#shared/api-error.ts'
+import { type LocalCommand, type LocalConversationRecord, readLocalCommand } from '#shared/local-agents/records.ts'
+import { listOf } from '#shared/readers.ts'
+import { EmptyState } from '#ui/base/kit/empty-state.tsx'
+import { SettingsSection } from '#ui/base/kit/settings-layout.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
+import { ask, type LocalAgentClient } from '#ui/state/local-agents/client.ts'
+
+export interface ProjectSkillsProps {
+  client: LocalAgentClient
+  conversation: LocalConversationRecord | null
+}
+
+/** What the project and the runtime teach a conversation. */
+export const ProjectSkills = ({ client, conversation }: ProjectSkillsProps) =>
+  conversation ? (
+    <ProjectSkillsList key={conversation.id} client={client} conversation={conversation} />
+  ) : (
+    <Text as="p" size="sm" tone="muted">
+      Start a conversation to see its project skills.
+    </Text>
+  )
+
+interface ProjectSkillsListProps {
+  client: LocalAgentClient
+  conversation: LocalConversationRecord
+}
+
+function ProjectSkillsList({ client, conversation: { id, runtime } }: ProjectSkillsListProps) {
+  const [commands, setCommands] = useState<readonly LocalCommand[] | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  useEffect(() => {
+    let isClosed = false
+    ask(client, 'commands', { threadId: id }, listOf(readLocalCommand)).then(
+      (found) => !isClosed && setCommands(found),
+      (reason: unknown) => !isClosed && setError(errorText(reason, 'The project skills could not be read.')),
+    )
+    return () => {
+      isClosed = true
+    }
+  }, [client, id])
+
+  if (error) {
+    return (
+      <Text as="p" role="alert" size="sm" tone="danger" breakWords>
+        {error}
+      </Text>
+    )
+  }
+  if (!commands) {
+    return (
+      <Text as="p" role="status" size="sm" tone="muted">
+        Finding project skills…
+      </Text>
+    )
+  }
+  const isClaude = runtime.kind === 'claude'
+  const skills = isClaude ? commands : commands.filter(({ source }) => source === 'skill')
+  if (skills.length === 0) {
+    return (
+      <EmptyState
+        title="No project skills found"
+        description="Skills installed for this project and runtime appear here."
+      />
+    )
+  }
+  return (
+    <SettingsSection title={isClaude ? 'Commands and skills' : 'Project skills'}>
+      {skills.map(({ name, display_name, description }) => (
+        <div key={name} className="flex flex-col gap-0.5">
+          <Text weight="medium" breakWords>
+            {display_name || name}
+          </Text>
+          {description && (
+            <Text size="sm" tone="muted" breakWords>
+              {description}
+            </Text>
+          )}
+        </div>
+      ))}
+    </SettingsSection>
+  )
+}
