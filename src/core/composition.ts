@@ -260,6 +260,7 @@ export function composeCore(
     localBrowser,
     credentials,
     generation: () => navigation.generation,
+    ownDevice: () => neighbours.ownDevice(),
     mainWindow: () => mainWindow,
     tellPage,
     lentDevice: () => neighbours.lentDevice(),

@@ -13,6 +13,15 @@ import type { SessionChangeSteps } from './session-change.ts'
 import type { SessionCredentials } from './session/credentials.ts'
 import type { ProtectedStorage } from './setup/protected-storage.ts'
 
+/** This computer as the signed-in person has connected it. */
+export interface OwnDevice {
+  readonly deviceId: string
+  readonly userId: string
+  readonly organizationId: string
+  /** Null when this computer knows nothing of such a link. */
+  codexRelay(threadId: string, sourceId: string): Promise<object | null>
+}
+
 /** What the core offers to the services beyond the window and the sign-in. */
 export interface CoreServices {
   readonly platform: Platform
@@ -30,6 +39,7 @@ export interface CoreServices {
   credentials(): SessionCredentials | null
   /** Moves on with each change of the sign-in; whoever waited compares it. */
   generation(): number
+  ownDevice(): OwnDevice | null
   mainWindow(): MainWindow | null
   tellPage<Name extends EventName>(event: Name, payload: BridgeEvents[Name]): void
   /** The device that this computer is, while the person lets agents act on it. */
@@ -56,11 +66,14 @@ export interface Neighbour {
   /** Throws the sentence that refuses a change of the sign-in. */
   beforeSessionChange?(): void
   beforeSessionClear?(): Promise<void>
+  /** Somebody could not let go of the sign-in, so it holds on. */
+  sessionKept?(): void
   /** May refuse a change of this computer's own setting before it is sent. */
   stageDeliveryPolicy?(url: URL, request: BridgedRequest): Promise<void>
   observeDeliveryPolicy?(answer: unknown): Promise<void>
   /** Settles when the lock of the old sign-in's keys has settled. */
   signedOut?(): Promise<void>
+  ownDevice?(): OwnDevice | null
   lentDevice?(): Promise<string | null>
   lendingChanged?(): void
   connectDevice?(): void
@@ -83,11 +96,21 @@ export function joinNeighbours(all: readonly Neighbour[]): Neighbours {
   const inTurn = (call: (one: Neighbour) => Promise<void> | undefined) => async () => {
     for (const one of all) await call(one)
   }
+  const beforeSessionClear = inTurn((one) => one.beforeSessionClear?.())
+  const sessionKept = each((one) => one.sessionKept?.())
   return {
     handlers: Object.assign({}, ...all.map((one) => one.handlers)) as Neighbours['handlers'],
     sessionSteps: Object.assign({}, ...all.map((one) => one.sessionSteps)) as Neighbours['sessionSteps'],
     beforeSessionChange: each((one) => one.beforeSessionChange?.()),
-    beforeSessionClear: inTurn((one) => one.beforeSessionClear?.()),
+    async beforeSessionClear() {
+      try {
+        await beforeSessionClear()
+      } catch (error) {
+        sessionKept()
+        throw error
+      }
+    },
+    sessionKept,
     async stageDeliveryPolicy(url, request) {
       for (const one of all) await one.stageDeliveryPolicy?.(url, request)
     },
@@ -95,6 +118,7 @@ export function joinNeighbours(all: readonly Neighbour[]): Neighbours {
       for (const one of all) await one.observeDeliveryPolicy?.(answer)
     },
     signedOut: inTurn((one) => one.signedOut?.()),
+    ownDevice: () => all.map((one) => one.ownDevice?.() ?? null).find((device) => device !== null) ?? null,
     async lentDevice() {
       for (const one of all) {
         const deviceId = await one.lentDevice?.()

@@ -57,6 +57,7 @@ export function composeDevice(core: CoreServices): Neighbour {
       closeApprovalWatcher: () => void loaded?.closeConsent(),
       reconnectDevice: () => open(),
     },
+    ownDevice: () => loaded?.ownDevice() ?? null,
     lentDevice: async () => (await loaded?.lentDevice()) ?? null,
     connectDevice: () => open(),
     disconnectDevice() {

@@ -1,7 +1,7 @@
 import type { DevicesNativeStatus } from '#bridge/devices.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
-import type { CoreServices, Neighbour } from '../neighbours.ts'
+import type { CoreServices, Neighbour, OwnDevice } from '../neighbours.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import { createConsent } from './access/consent.ts'
 import { openBackgroundStartup } from './background/open.ts'
@@ -220,8 +220,22 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     },
   }
 
+  function ownDevice(): OwnDevice | null {
+    try {
+      const owner = connection.owned()
+      const access = connection.localAccess(owner?.binding.deviceId)
+      if (!owner || !access) return null
+      const { deviceId, organizationId } = owner.binding
+      return { deviceId, organizationId, userId: owner.userId, codexRelay: access.codexRelay }
+    } catch {
+      // It belongs to a sign-in that has ended.
+      return null
+    }
+  }
+
   return {
     handlers,
+    ownDevice,
     open: synchronization.open,
     close: synchronization.close,
     closeConsent: consent.close,

@@ -21,6 +21,8 @@ const operations: readonly (keyof LocalAgentOperations)[] = [
   'previewLocalAgentFile',
   'saveLocalAgentFile',
   'exportLocalAgent',
+  'hostedCodex.request',
+  'hostedCodex.relayDevice',
 ]
 
 /** The Local agents' place in the core. Their code is read with the first request, since most starts need none of it. */
@@ -53,6 +55,7 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
   return {
     handlers: Object.fromEntries(operations.map((name) => [name, handlerOf(name)])),
     sessionSteps: {
+      resumeHostedCodex: () => loaded?.resumeHostedCodex(),
       lockInference() {
         locked = loaded?.changeSignIn().catch(() => undefined) ?? locked
       },
@@ -60,6 +63,8 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
       closeMcpSignIns: () => loaded?.closeMcpSignIns(),
     },
     signedOut: () => locked,
+    beforeSessionClear: async () => loaded?.closeHostedCodex(),
+    sessionKept: () => loaded?.resumeHostedCodex(),
     connectDevice() {
       if (!isReconciled) ignoreFailure(reconcileStartup())
       isReconciled = true

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
+import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
-import type { CoreServices, Neighbour } from '../neighbours.ts'
+import type { CoreServices, Neighbour, OwnDevice } from '../neighbours.ts'
 import { pause } from '#shared/clock.ts'
 import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.ts'
 import { isIdText, isObject } from '#shared/checks.ts'
@@ -10,6 +11,8 @@ import { createBrowserCoordination } from './browser-coordination.ts'
 import { createFileServices } from './files/file-services.ts'
 import { createLocalAgentHost } from './host/handle.ts'
 import { mainProfileDirectory } from './host/start-host.ts'
+import { createHostedCodexHosts, type HostedCodexBinding } from './hosted-codex/hosts.ts'
+import { checkScope, requestHostedCodex } from './hosted-codex/requests.ts'
 import { createHostedInference } from './inference/hosted-inference.ts'
 import { createMcpSignIns } from './mcp/sign-in-attempts.ts'
 import { createMcpSignInKey } from './mcp/sign-in-key.ts'
@@ -27,13 +30,19 @@ export function createLocalAgentServices(core: CoreServices) {
   const userData = platform.app.folder('userData')
   const keys = createProviderKeyStore(join(mainProfileDirectory(userData), 'provider-keys'), core.protection)
   const inference = createHostedInference({ origin: core.origin, credentials, fetch: core.fetch })
+  const hostOptions = { userData, nodeExecutable: platform.app.interpreter, runtime: core.runtime }
   const localHost = createLocalAgentHost({
-    userData,
-    nodeExecutable: platform.app.interpreter,
-    runtime: core.runtime,
+    ...hostOptions,
     keys,
     restoreHostedInference: inference.restore,
     unlockMcpSignIns: createMcpSignInKey(join(mainProfileDirectory(userData), 'mcp-sign-ins.key'), core.protection),
+  })
+  const hostedCodex = createHostedCodexHosts({
+    folder: join(userData, 'hosted-codex'),
+    origin: core.origin,
+    credentials,
+    generation,
+    open: (profileDirectory) => createLocalAgentHost({ ...hostOptions, profileDirectory }),
   })
   const coordination = createBrowserCoordination(core.browserViews, generation)
   const signIns = createMcpSignIns(localHost.host, platform.opener.openAddress)
@@ -69,6 +78,18 @@ export function createLocalAgentServices(core: CoreServices) {
     }
   }
 
+  function bindHostedCodex(scope: HostedCodexScope): HostedCodexBinding {
+    assertSignedIn()
+    if (core.isLeaving()) throw new Error('Wait for Desktop to finish restarting')
+    return hostedCodex.bind(scope)
+  }
+
+  /** Another person's, or another organization's, says nothing about these conversations. */
+  function deviceOf({ organizationId }: HostedCodexScope): OwnDevice | null {
+    const device = core.ownDevice()
+    return device?.userId === credentials()?.userId && device?.organizationId === organizationId ? device : null
+  }
+
   async function submit(input: unknown): Promise<unknown> {
     const message = (isObject(input) ? input : {}) as unknown as SubmitInput
     const { threadId, operationId, text, attachments } = message
@@ -89,10 +110,14 @@ export function createLocalAgentServices(core: CoreServices) {
 
   const files = createFileServices({
     dialogs: platform.dialogs,
-    scopeOf: () => ({
-      host: localHost.host,
-      assertCurrent: rememberSignIn('Desktop sign-in changed while choosing files'),
-    }),
+    scopeOf(scope) {
+      if (scope === undefined) {
+        const assertCurrent = rememberSignIn('Desktop sign-in changed while choosing files')
+        return { host: localHost.host, assertCurrent }
+      }
+      const { withClient, assertCurrent } = bindHostedCodex(checkScope(scope))
+      return { host: { request: (...call) => withClient((host) => host.request(...call)) }, assertCurrent }
+    },
   })
 
   const handlers: Neighbour['handlers'] = {
@@ -122,6 +147,15 @@ export function createLocalAgentServices(core: CoreServices) {
     },
     'localMcpOAuth.status': (_, attemptId) => signIns.read(String(attemptId)),
     'localMcpOAuth.cancel': (_, attemptId) => signIns.close(String(attemptId)),
+    'hostedCodex.request'(_, given, orletId, call) {
+      const scope = checkScope(given)
+      return requestHostedCodex({ binding: bindHostedCodex(scope), orletId, call, device: () => deviceOf(scope) })
+    },
+    'hostedCodex.relayDevice'(_, given) {
+      const scope = checkScope(given)
+      bindHostedCodex(scope)
+      return deviceOf(scope)?.deviceId ?? null
+    },
     ...(Object.fromEntries(
       Object.entries(files).map(([name, run]): [string, BridgeHandler] => [name, (_, ...args) => run(...args)]),
     ) as Neighbour['handlers']),
@@ -145,13 +179,21 @@ export function createLocalAgentServices(core: CoreServices) {
       coordination.close()
       const signInClosed = signIns.close()
       const revoked = inference.revoke()
+      const hostedClosed = hostedCodex.close()
+      ignoreFailure(hostedClosed)
       if (localHost.isUsed) await localHost.lockHostedInference(revoked).catch(() => undefined)
       // A host that goes on alone must not keep the port of a sign-in.
       await Promise.race([signInClosed, pause(closingSignInMs)])
       if (localHost.isUsed || force) await localHost.shutdown(force)
+      await hostedClosed
+    },
+    closeHostedCodex: hostedCodex.close,
+    resumeHostedCodex: hostedCodex.resume,
+    resume() {
+      localHost.resume()
+      hostedCodex.resume()
     },
     startup,
-    resume: localHost.resume,
     end() {
       coordination.close()
       ignoreFailure(inference.revoke())

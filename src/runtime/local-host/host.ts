@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { LocalProfile } from '#machine/local-agents/profile.ts'
 import { createClaudeRuntime } from './claude/runtime.ts'
+import { createNativeHistoryReader } from './codex/native-history.ts'
 import { createCodexRuntime } from './codex/runtime.ts'
 import { createCodexServer } from './codex/server.ts'
 import { createCodexTraces } from './codex/traces.ts'
@@ -43,7 +44,8 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
     claude,
   }
   const runner = createTurnRunner({ ...stores, runtimes })
-  return { ...stores, programs, traces, codex, claude, mcp, runner }
+  const nativeHistory = createNativeHistoryReader()
+  return { ...stores, programs, traces, codex, claude, mcp, runner, nativeHistory }
 }
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */
@@ -55,9 +57,9 @@ export function endForsakenTurns({ catalog, turns, runner }: Host): void {
 }
 
 /** Stops what works, and what was started for it. */
-export async function closeHost({ runner, codex, mcp }: Host): Promise<void> {
+export async function closeHost({ runner, codex, mcp, nativeHistory }: Host): Promise<void> {
   await runner.stopAll()
-  await Promise.all([codex.close(), mcp.servers.close()])
+  await Promise.all([codex.close(), mcp.servers.close(), nativeHistory.close()])
 }
 
 /** Messages that were taken and never begun still get their answer. */

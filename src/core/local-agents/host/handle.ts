@@ -1,3 +1,5 @@
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createLocalHostClient, isHostUnreachable } from '#machine/local-agents/client.ts'
@@ -18,7 +20,8 @@ interface HandleOptions {
   readonly nodeExecutable: string
   /** Without it a host can only be stopped. */
   readonly runtime: ShippedRuntime | null
-  readonly keys: ProviderKeyStore
+  /** Without them the host gets no key of the person's. */
+  readonly keys?: ProviderKeyStore | undefined
   /** Gives a host that has just started the hosted inference of this sign-in. */
   restoreHostedInference?(host: LocalHostRequester): Promise<void>
   /** Gives it the key of the sign-ins at MCP servers. */
@@ -43,6 +46,8 @@ export interface LocalAgentHost {
 const closingLimitMs = 3_000
 /** A host whose application is silent for longer than ten minutes runs no routines. */
 const greetEveryMs = 4 * 60_000
+/** It stops what it works on first. */
+const ownClosingLimitMs = 5_000
 const unavailable = 'Local host action unavailable'
 
 /** To a person it says nothing that a socket refused; the next request starts the host anew. */
@@ -59,6 +64,16 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   let isClosed = false
   let isInitialized = false
   let closing: Promise<void> | null = null
+  /** The process of a host that ends with this one. */
+  let child: ChildProcess | null = null
+
+  function supervised(started: ChildProcess): void {
+    child = started
+    started.once('exit', () => {
+      if (child === started) child = null
+    })
+    if (isClosed) started.kill('SIGKILL')
+  }
 
   async function start(): Promise<RunningHost> {
     if (!runtime) throw new Error('This Desktop build needs the Local runtime resources')
@@ -66,7 +81,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       ...options,
       runtime,
       replaceOldBuild: true,
-      ...(profileDirectory !== undefined && { supervised: () => undefined }),
+      ...(profileDirectory !== undefined && { supervised }),
     })
     const { client } = running
     if (!isInitialized) {
@@ -74,7 +89,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       await client.request('lockQuillmarInference', { keys: null })
       isInitialized = true
     }
-    await keys.restore(client)
+    await keys?.restore(client)
     await options.unlockMcpSignIns?.(client).catch(() => undefined)
     await options.restoreHostedInference?.(client).catch(() => undefined)
     return running
@@ -142,11 +157,18 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   }
 
   async function close(force: boolean): Promise<void> {
-    const stopped = stop(force).then(() => true)
+    const stopped = stop(force).then(async () => {
+      if (child) await once(child, 'exit')
+      return true
+    })
+    const limitMs = child ? ownClosingLimitMs : closingLimitMs
     try {
-      const isStopped = await Promise.race([stopped, pause(closingLimitMs).then(() => false)])
+      const isStopped = await Promise.race([stopped, pause(limitMs).then(() => false)])
       // It hangs. Nobody else could use it any more, and the application cannot wait for it.
-      if (!isStopped) await endLockHolder(join(directory, 'catalog.sqlite'))
+      if (!isStopped) {
+        child?.kill('SIGKILL')
+        await endLockHolder(join(directory, 'catalog.sqlite'))
+      }
     } finally {
       ignoreFailure(stopped)
       current = null

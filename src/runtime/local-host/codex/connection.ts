@@ -66,7 +66,7 @@ export function joinRunningCodex({ CODEX_HOME, HOME = homedir() }: NodeJS.Proces
   return joinCodexAt(join(CODEX_HOME ?? join(HOME, '.codex'), 'app-server-control', 'app-server-control.sock'))
 }
 
-async function joinCodexAt(path: string): Promise<CodexConnection> {
+export async function joinCodexAt(path: string): Promise<CodexConnection> {
   const socket = new WebSocket(`ws+unix:${path}:/`, {
     handshakeTimeout: 5_000,
     perMessageDeflate: false,

@@ -8,12 +8,12 @@ import { isFolder, keepForNextTurn, nameInstructions } from '../native/turn-prep
 import type { AgentStore } from '../storage/agents.ts'
 import type { AssetStore } from '../storage/assets.ts'
 import type { Catalog } from '../storage/catalog.ts'
-import type { ConversationStore } from '../storage/conversations.ts'
+import type { ConversationStore, StoredConversation } from '../storage/conversations.ts'
 import type { StoredTurn, TurnStore } from '../storage/turns.ts'
 import type { AgentRuntime, TurnEnd, TurnReport, TurnToRun } from '../turns/agent-runtime.ts'
 import { pictureType } from '../turns/pictures.ts'
 import { transcriptOf } from '../turns/transcript.ts'
-import { type CodexConnection, joinRunningCodex } from './connection.ts'
+import { type CodexConnection, joinCodexAt, joinRunningCodex } from './connection.ts'
 import { failed, runManaged } from './managed-turn.ts'
 import { awaitOutcome, unconfirmed } from './outcome.ts'
 import { runTurn, UnstoppedTurn } from './run-turn.ts'
@@ -38,6 +38,12 @@ export function createCodexRuntime(collaborators: {
 }): AgentRuntime {
   const { catalog, agents, conversations, turns, assets, programs, server, traces } = collaborators
   const joinRunning = async () => joinRunningCodex(await programs.environment())
+
+  /** How to reach the server that has the conversation open; null when it is one of our own. */
+  function joinerOf({ relay, runtime }: StoredConversation): (() => Promise<CodexConnection>) | null {
+    if (relay && relay !== 'asked') return () => joinCodexAt(relay.socket)
+    return runtime.appServer === 'running' ? joinRunning : null
+  }
 
   /** Null when a file cannot be read: Codex would go on without it. */
   async function inputOf({ text, attachments }: StoredTurn): Promise<readonly object[] | null> {
@@ -77,16 +83,33 @@ export function createCodexRuntime(collaborators: {
     })
   }
 
-  /** On a server that the person has opened for all their programs. */
+  /** Finds out how a turn ends on a server that goes on without us. */
+  async function outcomeOf(
+    join: () => Promise<CodexConnection>,
+    { turn, conversation }: TurnToRun,
+    threadId: string,
+    report: TurnReport,
+    signal: AbortSignal,
+  ): Promise<TurnEnd> {
+    const end = await awaitOutcome(join, { threadId, operationId: turn.id }, report, signal)
+    if (end !== unconfirmed || !conversation.relay) return end
+    // The device service ends that server together with its turns.
+    const codex = await join().catch(() => null)
+    await codex?.close()
+    return codex ? end : { status: 'interrupted' }
+  }
+
+  /** On a server that others work with too. */
   async function runShared(
+    join: () => Promise<CodexConnection>,
     turnToRun: TurnToRun,
     input: readonly object[],
     report: TurnReport,
     signal: AbortSignal,
   ): Promise<TurnEnd> {
-    const codex = await joinRunning().catch(() => null)
-    if (!codex) return { status: 'failed' }
-    const { nativeId } = turnToRun.conversation
+    const { nativeId, relay } = turnToRun.conversation
+    const codex = await join().catch(() => null)
+    if (!codex) return relay ? failed('codex-relay-unavailable') : { status: 'failed' }
     let threadId = ''
     try {
       if (isSignedOut(await codex.call('account/read'))) return failed('codex-sign-in')
@@ -102,7 +125,7 @@ export function createCodexRuntime(collaborators: {
     } finally {
       await codex.close()
     }
-    return awaitOutcome(joinRunning, { threadId, operationId: turnToRun.turn.id }, report, signal)
+    return outcomeOf(join, turnToRun, threadId, report, signal)
   }
 
   return {
@@ -112,14 +135,17 @@ export function createCodexRuntime(collaborators: {
       if (!input) return failed('codex-input-unavailable')
       // Codex takes one that is missing, and then nothing works.
       if (!(await isFolder(conversation.folder))) return failed('native-session-unavailable')
-      if (conversation.runtime.appServer === 'running') return runShared(turnToRun, input, report, signal)
+      const join = joinerOf(conversation)
+      if (join) return runShared(join, turnToRun, input, report, signal)
       await traces.expectIn([...new Set([conversation.folder, '/tmp', tmpdir()])])
       return runManaged(server, signal, (codex) => work(codex, turnToRun, input, report, signal))
     },
 
     // A server of our own has ended with us; the person's went on.
-    outlives: ({ runtime, nativeId }) => runtime.appServer === 'running' && nativeId !== undefined,
-    recover: ({ turn, conversation }, report, signal) =>
-      awaitOutcome(joinRunning, { threadId: conversation.nativeId!, operationId: turn.id }, report, signal),
+    outlives: (conversation) => joinerOf(conversation) !== null && conversation.nativeId !== undefined,
+    recover: (turnToRun, report, signal) => {
+      const { conversation } = turnToRun
+      return outcomeOf(joinerOf(conversation)!, turnToRun, conversation.nativeId!, report, signal)
+    },
   }
 }

@@ -15,6 +15,8 @@ export interface CodexServer {
   use<T>(work: (codex: CodexConnection) => Promise<T>): Promise<T>
   /** Starts anew for the next one: a running Codex does not notice that the person has signed in. */
   renew(): void
+  /** Lets go of every conversation, unless somebody works with it: then nothing happens, and it gives false. */
+  release(): Promise<boolean>
   /** False when the process is still there. Who works with it loses it. */
   close(): Promise<boolean>
 }
@@ -81,6 +83,7 @@ export function createCodexServer(programs: PersonPrograms, traces: CodexTraces)
     renew() {
       if (current) current.isStale = true
     },
+    release: async () => (current && current.users > 0 ? false : current ? close(current) : closing),
     close: () => (current ? close(current) : closing),
   }
 }

@@ -99,7 +99,7 @@ export async function* readPages(
 
 export const itemsOf = (turn: JsonObject): readonly JsonObject[] => listOf(turn.items)
 
-function messageOf(item: JsonObject): LocalImportedMessage | null {
+export function messageOf(item: JsonObject): LocalImportedMessage | null {
   if (item.type === 'agentMessage') return { role: 'assistant', text: text(item.text) ?? '' }
   if (item.type !== 'userMessage') return null
   const parts = listOf(item.content).map((part) => text(part.text) ?? '')

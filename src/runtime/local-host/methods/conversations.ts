@@ -54,7 +54,7 @@ const codexRuntime = ({ model, appServer }: CodexConversationChoice): LocalRunti
   ...(appServer && { appServer }),
 })
 
-type ConversationMethod =
+export type ConversationMethod =
   | 'threads'
   | 'createThread'
   | 'history'

@@ -7,6 +7,7 @@ import type { Host } from '../host.ts'
 import { Refusal } from '../refusal.ts'
 import { createAgentMethods } from './agents.ts'
 import { createConversationMethods } from './conversations.ts'
+import { createHostedCodexMethod } from './hosted-codex.ts'
 import { createInferenceMethods } from './inference.ts'
 import { createMcpMethods } from './mcp.ts'
 import { type MethodHandlers, taking } from './method.ts'
@@ -26,6 +27,7 @@ const readExpectation = recordOf<{ readonly expectedPid?: number | undefined }>(
 /** Every method of the host. `end` is called once the host was asked to stop. */
 export function createMethods(host: Host, build: string, end: () => void): MethodHandlers {
   const { assets, catalog, programs, settings } = host
+  const conversationMethods = createConversationMethods(host)
   return {
     hello: () => ({ version: 1, build, pid: process.pid }),
     shutdown: (input) => {
@@ -49,7 +51,8 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
       return { path: assets.pathOf(asset), name: asset.name }
     }),
     ...createAgentMethods(host),
-    ...createConversationMethods(host),
+    ...conversationMethods,
+    hostedCodex: createHostedCodexMethod(host, conversationMethods),
     ...createInferenceMethods(host),
     ...createNativeMethods(host),
     ...createMcpMethods(host),

@@ -31,7 +31,7 @@ const readChoice = recordOf<{ readonly agentId: string; readonly nativeId: strin
 )
 
 /** In words for the person, when the program itself is what fails. */
-async function withCodex<T>(work: Promise<T>): Promise<T> {
+export async function withCodex<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {

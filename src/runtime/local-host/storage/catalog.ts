@@ -88,6 +88,8 @@ const versions = [
 
   CREATE TABLE serverSignIns (server TEXT PRIMARY KEY, sealed BLOB NOT NULL) STRICT;
   `,
+  // Who else writes into a conversation of a cloud agent.
+  'ALTER TABLE conversations ADD COLUMN relay TEXT',
 ]
 
 function initialize(database: DatabaseSync): void {

@@ -7,6 +7,12 @@ import type {
 } from '#shared/local-agents/records.ts'
 import type { Catalog } from './catalog.ts'
 
+/** A cloud agent writes into the same conversation, through a Codex server of this computer's device service. */
+export interface RelayLink {
+  readonly sourceId: string
+  readonly socket: string
+}
+
 /** What the host itself needs of a conversation besides its record. */
 export interface StoredConversation extends LocalConversationRecord {
   readonly draftAttachments: readonly LocalAsset[]
@@ -15,9 +21,11 @@ export interface StoredConversation extends LocalConversationRecord {
   readonly instructions: string
   /** What was said before its first turn, elsewhere. */
   readonly imported: readonly LocalImportedMessage[]
+  /** `asked` while the device service takes it over, when nobody else may have it open. */
+  readonly relay: RelayLink | 'asked' | null
 }
 
-export interface NewConversation extends Omit<StoredConversation, 'draftAttachments'> {
+export interface NewConversation extends Omit<StoredConversation, 'draftAttachments' | 'relay'> {
   /** Takes what people send to the agent from its colleagues' conversations. */
   readonly isInbox?: boolean
 }
@@ -30,6 +38,7 @@ interface RecordRow {
   readonly draft: string
   readonly attachments: string
   readonly native: string | null
+  readonly relay: string | null
 }
 
 interface ConversationRow extends RecordRow {
@@ -38,21 +47,28 @@ interface ConversationRow extends RecordRow {
   readonly imported: string
 }
 
-const toRecord = (row: RecordRow) => ({
-  id: row.id,
-  agentId: row.agent,
-  name: row.name,
-  runtime: JSON.parse(row.runtime) as LocalRuntime,
-  draft: row.draft,
-  draftAttachments: JSON.parse(row.attachments) as LocalAsset[],
-  ...(row.native !== null && { nativeId: row.native }),
-})
+const toRelay = ({ relay }: RecordRow) => (relay === null ? null : (JSON.parse(relay) as RelayLink | 'asked'))
+
+function toRecord(row: RecordRow) {
+  const relay = toRelay(row)
+  return {
+    id: row.id,
+    agentId: row.agent,
+    name: row.name,
+    runtime: JSON.parse(row.runtime) as LocalRuntime,
+    draft: row.draft,
+    draftAttachments: JSON.parse(row.attachments) as LocalAsset[],
+    ...(row.native !== null && { nativeId: row.native }),
+    ...(relay !== null && relay !== 'asked' && { relaySourceId: relay.sourceId }),
+  }
+}
 
 const toConversation = (row: ConversationRow): StoredConversation => ({
   ...toRecord(row),
   folder: row.folder,
   instructions: row.instructions,
   imported: JSON.parse(row.imported) as LocalImportedMessage[],
+  relay: toRelay(row),
 })
 
 export type ConversationStore = ReturnType<typeof createConversationStore>
@@ -63,14 +79,14 @@ export function createConversationStore({ sql }: Catalog) {
     ofAgent: (agentId: string): LocalConversationRecord[] =>
       (
         sql.all`
-          SELECT id, agent, name, runtime, draft, attachments, native FROM conversations
+          SELECT id, agent, name, runtime, draft, attachments, native, relay FROM conversations
           WHERE agent = ${agentId} ORDER BY number DESC` as unknown as RecordRow[]
       ).map(toRecord),
 
     record: (id: string): LocalConversationRecord =>
       toRecord(
         sql.get`
-          SELECT id, agent, name, runtime, draft, attachments, native FROM conversations
+          SELECT id, agent, name, runtime, draft, attachments, native, relay FROM conversations
           WHERE id = ${id}` as unknown as RecordRow,
       ),
 
@@ -114,6 +130,10 @@ export function createConversationStore({ sql }: Catalog) {
 
     saveNativeId(id: string, nativeId: string): void {
       sql.run`UPDATE conversations SET native = ${nativeId} WHERE id = ${id}`
+    },
+
+    saveRelay(id: string, relay: RelayLink | 'asked' | null): void {
+      sql.run`UPDATE conversations SET relay = ${relay && JSON.stringify(relay)} WHERE id = ${id}`
     },
 
     saveDraft(id: string, draft: string, attachments: readonly LocalAsset[]): void {

@@ -139,6 +139,19 @@ export function createTurnStore({ sql }: Catalog) {
     withStatus: (status: LocalTurnStatus): StoredTurn[] =>
       (sql.all`SELECT * FROM turns WHERE status = ${status} ORDER BY position` as unknown as TurnRow[]).map(toTurn),
 
+    /** Turns of which nobody knows yet under which name the runtime keeps them. */
+    withoutNativeId: (threadId: string): Pick<StoredTurn, 'id'>[] =>
+      sql.all`
+        SELECT id FROM turns WHERE conversation = ${threadId} AND native IS NULL AND status <> 'queued'`.map(
+        ({ id }) => ({
+          id: id as string,
+        }),
+      ),
+
+    isWorkingIn: (threadId: string): boolean =>
+      sql.get`
+        SELECT 1 FROM turns WHERE conversation = ${threadId} AND status IN ('queued', 'running') LIMIT 1` !== undefined,
+
     nextQueued(threadId: string): StoredTurn | null {
       const row = sql.get`
         SELECT * FROM turns WHERE conversation = ${threadId} AND status = 'queued'
