@@ -31,6 +31,7 @@ import { addSettingsRoutes } from './settings.ts'
 import { addSharingRoutes } from './sharing.ts'
 import { addSlackRoutes } from './slack.ts'
 import { addTeamAppRoutes } from './team-apps.ts'
+import { addThreadAdoptionRoutes } from './thread-adoptions.ts'
 import { addThreadRoutes } from './threads.ts'
 import { addWebRoutes } from './web-pages.ts'
 import { addAutomationRoutes } from './workflows/automation-routes.ts'
@@ -230,6 +231,7 @@ export function createStandInService(options: StandInOptions = {}): StandInServi
   const browserEgress = addBrowserEgressRoutes(app, service, sockets)
   const computers = addComputerRoutes(app, service, browserEgress)
   const deviceWork = addDeviceWorkRoutes(app, service)
+  addThreadAdoptionRoutes(app, service, deviceWork)
 
   return {
     app,

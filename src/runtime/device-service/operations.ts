@@ -1,24 +1,36 @@
-import { isObject } from '#shared/checks.ts'
+import { isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { invocationHash } from '#machine/device/binding.ts'
 import type { FinalState, OperationBinding, OperationJournal, OperationScope } from '#machine/device/journal.ts'
-import type { Admissions } from '#machine/device/permissions/admission.ts'
+import { type Admissions, threadCommands } from '#machine/device/permissions/admission.ts'
 import type { Approvals, Question } from './approvals.ts'
 import type { DeviceWork, WorkReport } from './cloud/work.ts'
+import type { RelayThreads } from './codex/relay-threads.ts'
 import { type PreparedCommand, systemCommands } from './commands/system-commands.ts'
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
-function prepareCommand({ invocation: { command, paramsJSON } }: DeviceWork): PreparedCommand {
-  const prepare = systemCommands.get(command)
-  if (!prepare) throw new Error('This computer does not offer this kind of work')
+function parametersOf({ invocation: { paramsJSON } }: DeviceWork): JsonObject {
   const parameters = parseJson(paramsJSON || '{}')
   if (!isObject(parameters)) throw new Error('Invalid local request')
-  return prepare(parameters)
+  return parameters
 }
 
 /** Carries out what the cloud asks: once at most, only as far as the person allows, and never without a report. */
-export function createOperations(journal: OperationJournal, admissions: Admissions, approvals: Approvals) {
+export function createOperations(
+  journal: OperationJournal,
+  admissions: Admissions,
+  approvals: Approvals,
+  threads: RelayThreads,
+) {
+  function prepareCommand(work: DeviceWork): PreparedCommand {
+    const { command } = work.invocation
+    if (threadCommands.includes(command)) return threads.prepare(work, parametersOf(work))
+    const prepare = systemCommands.get(command)
+    if (!prepare) throw new Error('This computer does not offer this kind of work')
+    return prepare(parametersOf(work))
+  }
+
   /** The cloud asks again when it got no report, as after a crash. */
   function reportAgain(operation: OperationBinding): WorkReport | null {
     if (!journal.get(operation)) return null
@@ -63,7 +75,9 @@ export function createOperations(journal: OperationJournal, admissions: Admissio
     const known = reportAgain(operation)
     if (known) return known
 
-    const admission = await admissions.inspect(invocation, asked)
+    const isInThread = threadCommands.includes(invocation.command)
+    const folder = isInThread ? await threads.folderOf(parametersOf(work)) : undefined
+    const admission = await admissions.inspect(invocation, asked, folder)
     const command = prepareCommand(work)
     const signal = AbortSignal.any([ending, admission.signal])
     if (!admission.remembered && !admission.preparation) {

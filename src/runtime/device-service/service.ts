@@ -13,6 +13,7 @@ import { clearSavedTarget, openNodeConnectionStore } from '#machine/device/targe
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateFreshTarget } from '#machine/device/target.ts'
 import { type Approvals, createApprovals } from './approvals.ts'
 import { type CloudLink, openCloudLink } from './cloud/link.ts'
+import { openRelayThreads, type RelayThreads } from './codex/relay-threads.ts'
 import { fitsAnswer } from './control/answer-size.ts'
 import { isBindingOf, localStatusOf } from './local-status.ts'
 import { createOperations } from './operations.ts'
@@ -26,6 +27,7 @@ export interface DeviceService {
   readonly permissions: LocalPermissionsStore
   readonly authorities: MachineAuthorities
   readonly approvals: Approvals
+  readonly threads: RelayThreads
   status(): DeviceServiceStatus
   /** Takes over a connection that the cloud has just issued. */
   connect(intent: unknown): Promise<void>
@@ -68,7 +70,9 @@ export async function createDeviceService(
   )
   const authorities = createMachineAuthorities(permissions.state)
   const approvals = createApprovals((pending) => fitsAnswer({ ok: true, status: status(), pending }))
-  const carryOut = createOperations(journal, createAdmissions(permissions.state, authorities), approvals)
+  const threads = await openRelayThreads(profile, permissions)
+  const admissions = createAdmissions(permissions.state, authorities)
+  const carryOut = createOperations(journal, admissions, approvals, threads)
   const owners = createOwners(end)
   let closed: Promise<unknown> = Promise.resolve()
   let link: CloudLink | null = null
@@ -123,7 +127,7 @@ export async function createDeviceService(
     isLeaving = true
     life.ending()
     closeLink()
-    void Promise.race([closed, pause(endLimitMs)]).then(() => {
+    void Promise.race([Promise.allSettled([closed, threads.close()]), pause(endLimitMs)]).then(() => {
       permissions.close()
       return life.ended()
     })
@@ -138,6 +142,7 @@ export async function createDeviceService(
     permissions,
     authorities,
     approvals,
+    threads,
     status,
     async connect(intent) {
       validateFreshTarget(intent, Date.now())

@@ -46,6 +46,9 @@ const workerHarnessCommands = ['worker.launch.v1', 'worker.status.v1']
 const workerCommands = [...workerHarnessCommands, 'worker.workspace.exec.v1']
 const harnessCommands = ['codex', 'mivet', 'claude'].map((name) => `embedded.quillmar.${name}.run.v1`)
 const systemCommands = ['system.which', 'system.run.prepare', 'system.run']
+/** In a conversation with Codex, which works in a folder of its own. */
+export const threadCommands: readonly string[] = ['threads.adopt', 'threads.read', 'turns.start']
+const lookingCommands = ['system.which', 'system.run.prepare', 'threads.read']
 
 function capabilityOf(command: string): string {
   if (command === computerCommand) return 'computer'
@@ -112,7 +115,7 @@ function readHarnessInput(text: string): JsonObject {
 
 function readParameters(command: string, text: string): JsonObject {
   if (harnessCommands.includes(command)) return readHarnessInput(text)
-  if (!systemCommands.includes(command)) throw new Error('Unsupported local request')
+  if (![...systemCommands, ...threadCommands].includes(command)) throw new Error('Unsupported local request')
   if (!hasAtMostBytes(text, 4096)) throw new Error('Local request is too large for approval')
   let parameters: unknown
   try {
@@ -142,7 +145,8 @@ function assertSameWay(named: string, folder: string): void {
 
 export interface Admissions {
   workerControlAuthority(invocation: NativeInvocation, admission: AdmissionRecord): Promise<Authority>
-  inspect(invocation: NativeInvocation, admission: AdmissionRecord): Promise<LocalAdmission>
+  /** `folder` of a conversation, which the request does not name. */
+  inspect(invocation: NativeInvocation, admission: AdmissionRecord, folder?: string): Promise<LocalAdmission>
 }
 
 /** Decides whether a command from the cloud may run here, and how far it reaches. */
@@ -206,10 +210,11 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     { command, paramsJSON }: NativeInvocation,
     admission: AdmissionRecord,
     record: LocalPermissions,
+    threadFolder: string | undefined,
   ): Promise<LocalAdmission> {
     const parameters = readParameters(command, paramsJSON ?? '')
     const signal = state.signalOf('root')
-    const named = workingFolder(command, parameters, record)
+    const named = threadFolder ?? workingFolder(command, parameters, record)
     const folder = await realpath(named)
     const root = Object.freeze(await chooseRoot(folder, record, admission))
     await checkPlan(parameters, folder)
@@ -230,7 +235,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
       get remembered() {
         return record.access === 'machine' || isRemembered(root, admission)
       },
-      preparation: command !== 'system.run',
+      preparation: lookingCommands.includes(command),
       request: writeOutHidden(JSON.stringify(parameters, null, 2)),
       async remember() {
         assertCurrent()
@@ -260,7 +265,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
         ? authorities.workerCleanupAuthority(record.binding)
         : authorities.machineAuthority(record.binding)
     },
-    async inspect(invocation, admission) {
+    async inspect(invocation, admission, folder) {
       state.assertOpen()
       const record = state.current()
       const { command } = invocation
@@ -276,7 +281,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
       const isMachineCommand = command === computerCommand || workerCommands.includes(command)
       return isMachineCommand
         ? admitMachineCommand(invocation, record)
-        : admitFolderCommand(invocation, admission, record)
+        : admitFolderCommand(invocation, admission, record, folder)
     },
   }
 }

@@ -71,6 +71,12 @@ export function createControlMethods(service: DeviceService): (method: unknown) 
       validateDeviceBinding(binding)
       await authorities.setComputerEnabled(binding, enabled)
     },
+    async 'local.codex-relay'({ binding, threadId, sourceId }) {
+      validateDeviceBinding(binding)
+      service.assertConnectedAs(binding)
+      const codexRelay = service.threads.linkOf(binding, threadId, sourceId)
+      return codexRelay ? { codexRelay } : undefined
+    },
     async 'local.next'() {
       const pending = approvals.pending()
       return pending && { pending }
