@@ -32,6 +32,9 @@ const endActions: readonly unknown[] = ['threads.end', 'claude.threads.end']
 const releaseActions: readonly unknown[] = ['threads.release', 'claude.threads.release']
 const releasedStatuses: readonly unknown[] = ['closed', 'notLoaded', 'notSubscribed', 'unsubscribed']
 
+export const isControlOperationId = (id: unknown): id is string =>
+  typeof id === 'string' && /^device_control_operation_[A-Za-z0-9_-]{1,160}$/.test(id)
+
 export function isControlOperationPending({ state, end }: ControlOperation): boolean {
   return state === 'queued' || state === 'claimed' || (state === 'completed' && end?.status === 'cleanup_pending')
 }

@@ -1,4 +1,5 @@
 import { Button } from '#ui/base/kit/button.tsx'
+import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import {
   canDismissControlOperation,
@@ -13,6 +14,8 @@ export interface OperationReceiptCardProps {
   busy: boolean
   unresolved: boolean
   canDismiss?: boolean
+  /** In a dialog, which has a frame already. */
+  plain?: boolean
   onCheck: () => void
   onDismiss: () => void
 }
@@ -47,6 +50,7 @@ export function OperationReceiptCard({
   busy,
   unresolved,
   canDismiss = true,
+  plain = false,
   onCheck,
   onDismiss,
 }: OperationReceiptCardProps) {
@@ -55,28 +59,28 @@ export function OperationReceiptCard({
   return (
     <div aria-live="polite" className="shrink-0 empty:hidden">
       {isShown && (
-        <div className="mx-3 mb-2 rounded-lg border border-line px-3 py-2 text-ui-compact">
-          <p className="text-pretty wrap-anywhere">{error ?? receiptText(receipt)}</p>
+        <div
+          className={mergeClassNames('text-ui-compact', !plain && 'mx-3 mb-2 rounded-lg border border-line px-3 py-2')}
+        >
+          <p className={mergeClassNames('text-pretty wrap-anywhere', error !== null && 'text-tone-danger')}>
+            {error ?? receiptText(receipt)}
+          </p>
           {receipt && (
             <Text as="p" size="xs" tone="subtle" mono truncate title={receipt.id}>
               {receipt.id}
             </Text>
           )}
-          <div className="mt-2 flex flex-wrap gap-2">
+          <div className="mt-2 flex flex-wrap gap-2 empty:hidden">
             {unresolved && (
               <Button variant="outline" size="compact" disabled={busy} focusableWhenDisabled onClick={onCheck}>
                 Check same request
               </Button>
             )}
-            <Button
-              variant="ghost"
-              size="compact"
-              disabled={busy || !canDismiss || isEndOpen}
-              focusableWhenDisabled
-              onClick={onDismiss}
-            >
-              Dismiss receipt
-            </Button>
+            {canDismiss && !isEndOpen && (
+              <Button variant="ghost" size="compact" disabled={busy} focusableWhenDisabled onClick={onDismiss}>
+                Dismiss receipt
+              </Button>
+            )}
           </div>
         </div>
       )}

@@ -2,16 +2,16 @@ import { isRefusal } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { LocalThreadDetail } from '#ui/state/api/local-thread-records.ts'
-import { applyControlReceipt, beginControlIntent, hasOpenControlIntent } from '#ui/state/cache/local-thread-draft.ts'
+import { hasOpenControlIntent } from '#ui/state/cache/local-thread-draft.ts'
 import type { LocalThreadDraft, LocalThreadIntent } from '#ui/state/cache/rows.ts'
 import type { LocalThreadDraftStore } from '#ui/state/cache/types.ts'
 import {
   canDismissControlOperation,
   isThreadEnded,
   localControlErrorText,
-  pollControlOperation,
 } from '#ui/state/delivery/control-operation.ts'
 import { readLocalThreadResult } from '#ui/state/delivery/local-thread-result.ts'
+import { sendControlIntent } from '#ui/state/delivery/send-control-intent.ts'
 import { releaseActionOf, type SavedReleaseStore } from './saved-release.ts'
 
 export type LocalThreadApi = Pick<ReturnType<ApiClient['localThread']>, 'show' | 'create' | 'read'>
@@ -84,8 +84,6 @@ export function createRequests({
   let known: { readonly key: string; readonly operationId: string | null } | null = null
 
   const current = () => draft.getSnapshot().draft
-  const updateOwn = (key: string, update: (draft: LocalThreadDraft) => LocalThreadDraft) =>
-    draft.update((value) => (value.intent?.key === key ? update(value) : value))
 
   function restore(): void {
     stay = new AbortController()
@@ -127,50 +125,33 @@ export function createRequests({
     const { thread } = getState()
     if (!thread || isRunning || stay.signal.aborted) return undefined
     isRunning = true
-    const { signal } = stay
     const { key, action } = intent
-    draft.update((value) => beginControlIntent(value, intent))
-    const saveRelease = (operationId: string | null) => {
-      if (!isRelease(action)) return
-      releases.save({ key, operationId, ...(action === 'threads.end' && { action }) })
-      known = { key, operationId }
-    }
-    try {
-      await draft.flush()
-      const operationId = (known?.key === key ? known.operationId : null) ?? current().receipt?.id ?? null
-      saveRelease(operationId)
-      const operation = await pollControlOperation(
-        intent,
-        {
-          async create(body, until) {
-            if (operationId !== null) return api.read({ operationId, signal: until })
-            try {
-              return await api.create({ body, signal: until })
-            } catch (error) {
-              // An answer that came too late says nothing.
-              if (isRefusal(error)) change({ refusedKey: key })
-              throw error
-            }
-          },
-          read: ({ id }, until) => api.read({ operationId: id, signal: until }),
+    const isConfirmed = await sendControlIntent({
+      ...{ draft, intent, signal: stay.signal },
+      operationId: known?.key === key ? known.operationId : null,
+      api: {
+        read: api.read,
+        async create(call) {
+          try {
+            return await api.create(call)
+          } catch (error) {
+            // An answer that came too late says nothing.
+            if (isRefusal(error)) change({ refusedKey: key })
+            throw error
+          }
         },
-        signal,
-        (receipt) => {
-          updateOwn(key, (value) => ({ ...value, receipt }))
-          saveRelease(receipt.id)
-        },
-      )
-      if (!isThreadEnded(operation)) readLocalThreadResult({ provider: thread.provider, ...operation })
-      draft.update((value) => applyControlReceipt(value, key, operation))
-    } catch (error) {
-      const text = signal.aborted
-        ? 'Observation stopped. Check this receipt before sending again.'
-        : localControlErrorText(error)
-      updateOwn(key, (value) => ({ ...value, busy: false, error: text }))
-      return false
-    } finally {
-      isRunning = false
-    }
+      },
+      reported(_, operationId) {
+        if (!isRelease(action)) return
+        releases.save({ key, operationId, ...(action === 'threads.end' && { action }) })
+        known = { key, operationId }
+      },
+      finish(operation) {
+        if (!isThreadEnded(operation)) readLocalThreadResult({ provider: thread.provider, ...operation })
+      },
+    })
+    isRunning = false
+    if (!isConfirmed) return false
     // The next request need not wait until this one can be seen. Only a new name should stand there at once.
     const seen = confirmed()
     if (action === 'threads.rename') await seen
