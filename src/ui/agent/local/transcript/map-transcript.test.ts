@@ -157,6 +157,22 @@ test.each<[string, LocalHistory, readonly NativeCodexTurn[], readonly string[]]>
   expect(new Set(transcript.messages.map(({ id }) => id)).size).toBe(lines.length)
 })
 
+test('a turn stands there once before it has a name of its own, and its reply keeps its own', () => {
+  const map = createLocalTranscriptMap()
+  const turns = [nativeTurn('other', 'Elsewhere'), nativeTurn('own', 'Let me see.Done')]
+  const said = says('Let me see.\n\nDone')
+  const running = map(historyOf([{ status: 'running', events: [said] }]), peers, { turns })
+  const ended = map(historyOf([{ nativeTurnId: 'own', events: [said] }]), peers, { turns })
+  const lost = map(historyOf([{ status: 'interrupted' }, { status: 'failed' }]), peers, {
+    turns: [nativeTurn('own', 'Cut', 'interrupted'), nativeTurn('agent', 'Hello')],
+  })
+  for (const { messages } of [running, ended]) {
+    expect(messages.filter(({ role }) => role === 'user')).toHaveLength(2)
+    expect(messages.at(-1)?.id).toBe('local-reply:t0')
+  }
+  expect(linesOf(lost).filter((line) => line.startsWith('user'))).toHaveLength(3)
+})
+
 test('turns without news keep their messages', () => {
   const map = createLocalTranscriptMap()
   const history = historyOf([{ events: [says('One')] }, { status: 'running', events: [says('Two')] }])

@@ -9,7 +9,8 @@ import type {
 import { toolStatuses } from '#shared/local-agents/records.ts'
 import { isOneOf } from '#shared/checks.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
-import { turnNotice } from './texts.ts'
+import { findNativeTurns } from './native-turns.ts'
+import { localToolLabel, turnNotice } from './texts.ts'
 import { toolMessage, toolMessages } from './tool-messages.ts'
 import { createTurnRows, isActiveTurn, type LocalTurnRow } from './turn-rows.ts'
 
@@ -90,7 +91,7 @@ function nativeMessages(turn: NativeCodexTurn, skipsFirstUser: boolean): Present
     if (kind === 'tool') {
       const toolId = `codex-tool:${turn.id}:${id}`
       if (!tools.has(toolId))
-        messages.push(toolMessage(toolId, label, isOneOf(toolStatuses, status) ? status : 'unknown'))
+        messages.push(toolMessage(toolId, localToolLabel(label), isOneOf(toolStatuses, status) ? status : 'unknown'))
       tools.add(toolId)
     } else if (kind === 'user' && skips) {
       skips = false
@@ -121,8 +122,9 @@ function turnMessages(
   const user = userMessage(row, peers)
   if (!turn || !isMirrored(row, turn)) return [user, ...toolMessages(row), ...replyMessages(row)]
   const told = nativeMessages(turn, true)
-  const last = told.findLastIndex(({ id }) => id.startsWith('codex:'))
-  if (last >= 0) told[last] = withFiles(told[last]!, row.artifacts)
+  const last = told.findLastIndex(({ id, role }) => role === 'assistant' && id.startsWith('codex:'))
+  // Under the name that it had while it came: as another message, it would lose the person's selection.
+  if (last >= 0) told[last] = withFiles({ ...told[last]!, id: `local-reply:${row.id}` }, row.artifacts)
   return [user, ...told]
 }
 
@@ -168,8 +170,8 @@ export function createLocalTranscriptMap(): MapLocalTranscript {
     }
     const rows = buildRows(history)
     const turns = native?.turns ?? []
-    const places = new Map(turns.map(({ id }, place) => [id, place]))
-    const named = new Set(rows.map(({ nativeTurnId }) => nativeTurnId))
+    const places = findNativeTurns(rows, turns)
+    const own = new Set(places.values())
     const { imported } = history
     const messages: PresentedMessage[] = imported
       ? [...remember(ofImported, imported, () => importedMessages(imported))]
@@ -179,11 +181,11 @@ export function createLocalTranscriptMap(): MapLocalTranscript {
     const tellNativeUpTo = (place: number) => {
       for (; passed < place; passed++) {
         const turn = turns[passed]!
-        if (!named.has(turn.id)) messages.push(...remember(ofNative, turn, () => nativeMessages(turn, false)))
+        if (!own.has(passed)) messages.push(...remember(ofNative, turn, () => nativeMessages(turn, false)))
       }
     }
     for (const row of rows) {
-      const place = row.nativeTurnId === undefined ? undefined : places.get(row.nativeTurnId)
+      const place = places.get(row)
       if (place !== undefined) tellNativeUpTo(place)
       messages.push(...messagesOf(row, peers, place === undefined ? undefined : turns[place]))
     }
