@@ -43,6 +43,7 @@ const AgentHost = lateComponent(async () => (await import('./side-panel/agent-ho
 
 /** The first view does without them, and comes sooner. */
 const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'))
+const useHostedCodexCode = lateCode(() => import('./hosted-codex/started-hosted-codex.tsx'))
 
 const platform = pageBridge.appInfo?.platform
 
@@ -73,6 +74,7 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const data = useShell((snapshot) => snapshot.data)
   const hasLocalAgents = useShell((snapshot) => snapshot.localAgentsEnabled)
   const local = useLocalAgentsCode()
+  const hosted = useHostedCodexCode()
   const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
@@ -88,6 +90,7 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   return (
     <Panes data-animating={isAnimating || undefined} data-navigation-collapsed={collapsed || undefined}>
       {hasLocalAgents && local && <local.StartedLocalAgents />}
+      {hasLocalAgents && hosted && <hosted.StartedHostedCodex />}
       {!hasControlsInHeader(platform) && (
         <div className="desktop-window-control absolute start-21 top-3 z-32! in-data-navigation-collapsed:start-24">
           <SidebarToggle platform={platform} collapsed={collapsed} onToggle={toggleSidebar} />

@@ -70,8 +70,9 @@ export function createSessionFollower(
       isCurrent: () => state.cache === cache,
       selectedAgent: () => (isCovered() ? null : state.agentId),
       visibleAgent() {
-        const { storeOpen, missionControlOpen, appsOpen, conversationId } = state.getSnapshot()
-        const isHidden = isCovered() || storeOpen || missionControlOpen || appsOpen || state.isObscured
+        const { storeOpen, missionControlOpen, appsOpen, conversationId, hostedCodex } = state.getSnapshot()
+        const hasOther = storeOpen || missionControlOpen || appsOpen || Boolean(hostedCodex?.thread)
+        const isHidden = isCovered() || hasOther || state.isObscured
         return isHidden || conversationId !== 'main' ? null : state.agentId
       },
       activity: { bridge, userId, organizationId, runtime: options.activityRuntime ?? unseen },

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { HarnessIcon } from '#ui/agent/models/harness-icon.tsx'
 import { Tab, Tabs, TabsList } from '#ui/base/kit/tabs.tsx'
 
@@ -15,13 +15,15 @@ export interface ConversationTabStripProps {
   onSelect: (id: string) => void
   /** What the selected tab shows. */
   panelId: string
+  /** Stands behind the tabs. */
+  end?: ReactNode
 }
 
 export const conversationTabId = (panelId: string, tabId: string): string =>
   `${panelId}-tab-${encodeURIComponent(tabId)}`
 
 /** The conversations with one agent, under the header. */
-export function ConversationTabStrip({ tabs, selected, onSelect, panelId }: ConversationTabStripProps) {
+export function ConversationTabStrip({ tabs, selected, onSelect, panelId, end }: ConversationTabStripProps) {
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const tab = row.current?.querySelector('[role="tab"][aria-selected="true"]')
@@ -34,7 +36,7 @@ export function ConversationTabStrip({ tabs, selected, onSelect, panelId }: Conv
       value={selected}
       onValueChange={(id: string) => onSelect(id)}
       // The messages pass behind it, and none of them may show between the tabs.
-      className="relative mx-auto h-8 w-[min(100%-1.5rem,var(--container-talk))] bg-bg after:pointer-events-none after:absolute after:inset-x-0 after:top-full after:h-2 after:bg-linear-to-b after:from-bg after:to-transparent"
+      className="relative mx-auto h-8 flex-row items-center w-[min(100%-1.5rem,var(--container-talk))] bg-bg after:pointer-events-none after:absolute after:inset-x-0 after:top-full after:h-2 after:bg-linear-to-b after:from-bg after:to-transparent"
     >
       <TabsList
         ref={row}
@@ -56,6 +58,7 @@ export function ConversationTabStrip({ tabs, selected, onSelect, panelId }: Conv
           </Tab>
         ))}
       </TabsList>
+      {end}
     </Tabs>
   )
 }

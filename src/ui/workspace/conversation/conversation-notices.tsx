@@ -16,7 +16,7 @@ const usePlanNotice = lateCode(() => import('#ui/agent/models/plan-rejection-not
 export function ConversationNotices() {
   const isUpdating = useShell(({ conversation }) => conversation?.connection === 'updating')
   return (
-    <div className="pointer-events-none absolute inset-x-0 top-14 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2 in-data-pinned:right-72 in-data-pinned:w-[min(100%-21rem,var(--container-talk))]">
+    <div className="pointer-events-none absolute inset-x-0 top-14 in-data-tabs:top-24 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2 in-data-pinned:right-72 in-data-pinned:w-[min(100%-21rem,var(--container-talk))]">
       <AgentUpdatingStatus isUpdating={isUpdating} />
       <ConversationError />
       <LastFailure />

@@ -11,7 +11,7 @@ import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conversation.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import type { HostedCodexThread, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { BesideActivity, ConversationActivity } from '../activity/conversation-activity.tsx'
 import { BrowserButton } from '../browser/browser-button.tsx'
 import { ConversationHeader } from '../chrome/conversation-header.tsx'
@@ -20,17 +20,22 @@ import { HeaderPillBar } from '../chrome/header-pill-bar.tsx'
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import { conversationContentOf } from '../centre-view.ts'
+import { useHostedCodex } from '../hosted-codex/hosted-codex.ts'
 import { useDebugMode } from '#ui/state/debug-mode.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
 import { ConversationComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
+import { focusComposer } from './composer-focus.ts'
 import { NewThreadButton } from './new-thread-button.tsx'
 import { OpenConversation } from './open-conversation.tsx'
 import { showConversation } from './show-conversation.ts'
 import { WorkspaceThreadHeader } from './thread-header.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 import { useFocusedSubagents } from './use-subagents.ts'
+
+const HostedTabs = lateComponent(async () => (await import('../hosted-codex/hosted-codex-tabs.tsx')).HostedCodexTabs)
+const HostedPane = lateComponent(async () => (await import('../hosted-codex/hosted-codex-pane.tsx')).HostedCodexPane)
 
 const Threads = lateComponent(
   async () => (await import('../threads-menu/conversation-threads.tsx')).ConversationThreads,
@@ -45,25 +50,37 @@ export function ConversationSection() {
   const [callTrigger, setCallTrigger] = useState<HTMLElement | null>(null)
   const isCallInHeader = useShell(callsFromHeader)
   const { onDragEnter, overlay } = useFileDropOverlay(composer)
+  const codex = useHostedCodex(agent?.id)
+  const thread = useShell((snapshot) => snapshot.hostedCodex?.thread ?? null)
+  const [relaySlot, setRelaySlot] = useState<HTMLElement | null>(null)
   useFocusedSubagents()
   return (
     <section
       data-conversation
       data-agent={agent?.id}
+      data-tabs={(codex && codex.threads.length > 0) || undefined}
       tabIndex={-1}
       aria-label={agent ? `Conversation with ${agent.name}` : 'Agent workspace'}
-      onDragEnter={onDragEnter}
+      onDragEnter={thread ? undefined : onDragEnter}
       className="relative isolate my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
-      <Header callTrigger={isCallInHeader ? setCallTrigger : null} />
+      <Header callTrigger={isCallInHeader ? setCallTrigger : null} thread={thread} relaySlot={setRelaySlot} />
       <BesideActivity>
-        <ConversationNotices />
-        <ErrorBoundary resetKey={shown}>
-          <Content />
-        </ErrorBoundary>
-        <ErrorBoundary className="grow-0" resetKey={shown}>
-          <ConversationComposerHost ref={composer} callTrigger={isCallInHeader ? callTrigger : undefined} />
-        </ErrorBoundary>
+        {agent && codex && thread ? (
+          <ErrorBoundary resetKey={thread.id}>
+            <HostedPane fallback={null} {...{ agent, codex, thread, relaySlot }} />
+          </ErrorBoundary>
+        ) : (
+          <>
+            <ConversationNotices />
+            <ErrorBoundary resetKey={shown}>
+              <Content />
+            </ErrorBoundary>
+            <ErrorBoundary className="grow-0" resetKey={shown}>
+              <ConversationComposerHost ref={composer} callTrigger={isCallInHeader ? callTrigger : undefined} />
+            </ErrorBoundary>
+          </>
+        )}
       </BesideActivity>
       {overlay}
     </section>
@@ -77,7 +94,14 @@ function threadTitleOf({ conversation }: WorkspaceSnapshot): string | null {
 
 const callsFromHeader = ({ me }: WorkspaceSnapshot) => me?.enabled_features?.includes('orlet_call_header_ui') ?? false
 
-function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
+interface HeaderProps {
+  callTrigger: Ref<HTMLElement>
+  /** The conversation with Codex that is shown. */
+  thread: HostedCodexThread | null
+  relaySlot: Ref<HTMLElement>
+}
+
+function Header({ callTrigger, thread, relaySlot }: HeaderProps) {
   const { workspace } = useWorkspace()
   const agent = useSelectedAgent()
   const organizationId = useShell((snapshot) => snapshot.organizationId)
@@ -92,14 +116,20 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
   const sidePanel = useSidePanel()
   const panelView = useSidePanelView()
   const debugMode = useDebugMode()
+  const codex = useHostedCodex(agent?.id)
   if (!agent || organizationId === null) return <ConversationHeader name="Your Orlets" title={null} />
 
   const isThread = conversationId !== mainConversation
+  const openAgent = () => {
+    workspace.showHostedCodex(agent.id, null)
+    focusComposer(agent.id)
+  }
   return (
     <ConversationHeader
       name={agent.name}
       back={
-        isThread && (
+        isThread &&
+        !thread && (
           <WorkspaceThreadHeader
             key={JSON.stringify([organizationId, agent.id, conversationId])}
             organizationId={organizationId}
@@ -111,7 +141,7 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
         <HeaderPillBar>
           <MainConversationPill
             name={agent.name}
-            onOpenMain={isThread ? () => showConversation(workspace, agent.id) : undefined}
+            onOpenMain={thread ? openAgent : isThread ? () => showConversation(workspace, agent.id) : undefined}
             sidePanel={
               panelView && { isOpen: panelView.open, toggle: panelView.open ? sidePanel.close : () => sidePanel.open() }
             }
@@ -131,13 +161,21 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
           )}
         </HeaderPillBar>
       }
+      tabs={
+        codex &&
+        (thread || codex.threads.length > 0) && (
+          <BesideActivity>
+            <HostedTabs fallback={null} orletId={agent.id} threads={codex.threads} selected={thread} end={relaySlot} />
+          </BesideActivity>
+        )
+      }
       actions={
         <>
           {connection !== null && (
             <NewThreadButton key={conversationKey(agent.id, conversationId)} agentId={agent.id} />
           )}
-          {callTrigger && <span ref={callTrigger} className="contents" />}
-          {debugMode && (
+          {!thread && callTrigger && <span ref={callTrigger} className="contents" />}
+          {!thread && debugMode && (
             <IconButton
               icon={iconRegistry.Bug}
               label="Debug details"
@@ -146,8 +184,8 @@ function Header({ callTrigger }: { callTrigger: Ref<HTMLElement> }) {
               onClick={debugMode.toggle}
             />
           )}
-          <BrowserButton />
-          {data && hasConversation && (
+          {!thread && <BrowserButton />}
+          {data && hasConversation && !thread && (
             <FallbackBoundary subject={agent} fallback={null}>
               <ConversationActivity
                 key={JSON.stringify([agent.id, conversationId])}

@@ -5,6 +5,7 @@ import { lateCode } from '#ui/base/common/late-code.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { MessageSquarePlus } from '#ui/base/kit/icons/registry.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { useHostedCodex } from '../hosted-codex/hosted-codex.ts'
 import { openThreads } from '../side-panel/open-threads.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 
@@ -21,7 +22,8 @@ export const newThreadForm = createSnapshotStore(false)
 
 /** Starts a thread that comes from the open conversation. Its host keys it by conversation. */
 export function NewThreadButton({ agentId }: { agentId: string }) {
-  const { api } = useWorkspace()
+  const { workspace, api } = useWorkspace()
+  const codex = useHostedCodex(agentId)
   const panel = useSidePanel()
   const isOpen = useSyncExternalStore(newThreadForm.subscribe, newThreadForm.getSnapshot)
   const form = useNewThreadForm(isOpen)
@@ -47,6 +49,14 @@ export function NewThreadButton({ agentId }: { agentId: string }) {
       trigger={button}
       open={isOpen}
       onOpenChange={newThreadForm.set}
+      onOpenLocalCodex={
+        codex
+          ? () => {
+              const thread = workspace.getShellSnapshot().hostedCodex?.thread ?? null
+              workspace.showHostedCodex(agentId, { creating: true, thread })
+            }
+          : undefined
+      }
       onCreated={(id) => openThreads(panel, agentId, threadToOpen(id))}
     />
   )

@@ -17,6 +17,7 @@ import { MessageTextField } from '#ui/conversation/composer/text-field.tsx'
 import { ask, type LocalAgentClient, type LocalFileAccess, tell } from '#ui/state/local-agents/client.ts'
 import type { FileChoice, LocalComposerStore } from '#ui/state/local-agents/composer-store.ts'
 import { localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
+import { type CodexModels, CodexModelSwitch } from './codex-model-switch.tsx'
 import { type createPictureLoaders, importFiles } from './files.ts'
 import { type ConversationState, sendStateOf } from './send-rules.ts'
 
@@ -41,6 +42,7 @@ export interface LocalComposerProps {
   /** A message of this conversation was taken. */
   onSent: (operation: LocalOperation) => void
   onOpenView?: ((view: ComposerView) => void) | undefined
+  codexModels?: CodexModels | undefined
   /** Gets the message box, for files that are dropped beside it. */
   box: RefObject<MessageComposerHandle | null>
 }
@@ -157,6 +159,13 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
               size="compact"
               disabled={locked || !canChooseFiles}
               onClick={chooseFiles}
+            />
+          )}
+          {props.codexModels && (
+            <CodexModelSwitch
+              {...{ client, conversation }}
+              models={props.codexModels}
+              disabled={locked || !state.isReady || state.isBusy || state.isUndecided}
             />
           )}
           {onOpenView && (

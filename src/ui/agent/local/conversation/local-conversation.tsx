@@ -14,6 +14,7 @@ import { createLocalHistoryStore } from '#ui/state/local-agents/history-store.ts
 import { assetsOf, createLocalTranscriptMap, noticeOf } from '../transcript/map-transcript.ts'
 import { isActiveTurn } from '../transcript/turn-rows.ts'
 import { LocalAttachmentList } from './attachment-list.tsx'
+import type { CodexModels } from './codex-model-switch.tsx'
 import { createPictureLoaders } from './files.ts'
 import { type ComposerView, LocalComposer } from './local-composer.tsx'
 
@@ -26,6 +27,12 @@ export interface LocalConversationProps {
   access?: LocalFileAccess
   /** What the runtime itself remembers of the conversation. */
   native?: NativeCodexHistory | null
+  /** Reads what the runtime remembers from before a place. */
+  onLoadNativeOlder?: (before: NonNullable<NativeCodexHistory['next']>) => Promise<void>
+  /** Of the person's messages; that of the agent unless it is given. */
+  colour?: string
+  /** Lets the person change the model here. */
+  codexModels?: CodexModels | undefined
   onOpenLink?: ((url: string) => void) | undefined
   onOpenView?: ((view: ComposerView) => void) | undefined
   /** Told whenever the agent begins or ends its work here. */
@@ -80,6 +87,10 @@ export function LocalConversation(props: LocalConversationProps) {
     [access, pictureOf],
   )
 
+  const { onLoadNativeOlder } = props
+  const nativeNext = (onLoadNativeOlder && native?.next) ?? null
+  const readOlder = () => Promise.all([history.readOlder(), nativeNext !== null && onLoadNativeOlder?.(nativeNext)])
+
   const isCodex = conversation.runtime.kind === 'codex'
   const active = rows.find(isActiveTurn)
   const hasTurn = active !== undefined
@@ -111,17 +122,17 @@ export function LocalConversation(props: LocalConversationProps) {
           active={isWorking}
           activity={activity}
           loading={!ready}
-          hasOlderMessages={value.next !== null}
+          hasOlderMessages={value.next !== null || nativeNext !== null}
           loadingOlder={older.pending}
           olderError={older.error}
-          onLoadOlder={() => older.run(history.readOlder, 'Older messages could not be read.')}
+          onLoadOlder={() => older.run(readOlder, 'Older messages could not be read.')}
           onOpenLink={props.onOpenLink}
           allowRemoteImages={false}
           inferRunningTools={false}
           deferOffscreenHistory
           viewer={viewer}
           agent={isCodex ? null : { name: agentName, avatar: <AgentAvatar agent={agent} className="size-7" /> }}
-          agentColour={agentColour(agent)}
+          agentColour={props.colour ?? agentColour(agent)}
           workingAvatar={isCodex ? null : <AgentAvatar agent={agent} motion="working" className="size-7" />}
           renderAttachments={renderAttachments}
           renderMessageNotice={renderMessageNotice}
@@ -140,6 +151,7 @@ export function LocalConversation(props: LocalConversationProps) {
           onError={setError}
           onSent={history.accept}
           onOpenView={props.onOpenView}
+          codexModels={props.codexModels}
         />
       </div>
       {overlay}

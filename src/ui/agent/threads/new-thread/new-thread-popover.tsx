@@ -46,6 +46,8 @@ export interface NewThreadPopoverProps {
   align?: 'start' | 'center' | 'end'
   open: boolean
   onOpenChange: (open: boolean) => void
+  /** Offers a conversation with Codex on this computer instead. */
+  onOpenLocalCodex?: (() => void) | undefined
   /** The thread was created while somebody still looked. */
   onCreated: (threadId: string) => void
 }
@@ -96,11 +98,14 @@ export function NewThreadPopover({
   )
 }
 
-type FormProps = Pick<NewThreadPopoverProps, 'starter' | 'organizationId' | 'origin' | 'onCreated'> & {
+type FormProps = Pick<
+  NewThreadPopoverProps,
+  'starter' | 'organizationId' | 'origin' | 'onCreated' | 'onOpenLocalCodex'
+> & {
   onClose: () => void
 }
 
-function NewThreadForm({ starter, organizationId, origin, onCreated, onClose }: FormProps) {
+function NewThreadForm({ starter, organizationId, origin, onOpenLocalCodex, onCreated, onClose }: FormProps) {
   const { api } = useWorkspace()
   const state = useSyncExternalStore(starter.subscribe, starter.getSnapshot)
   const { attempt, choices, isBusy, isLoading, error, text } = state
@@ -262,6 +267,20 @@ function NewThreadForm({ starter, organizationId, origin, onCreated, onClose }: 
         <VisuallyHidden>
           <PopoverTitle>New thread</PopoverTitle>
         </VisuallyHidden>
+      )}
+      {onOpenLocalCodex && (
+        <Button
+          variant="quiet"
+          size="compact"
+          icon={Laptop}
+          onClick={() => {
+            onClose()
+            onOpenLocalCodex()
+          }}
+          className="mx-2 mt-2 self-start"
+        >
+          Codex on this computer
+        </Button>
       )}
       {error !== null && (
         <Callout
