@@ -149,12 +149,13 @@ test('a refused sign-out leaves a running sign-in alone', async () => {
 
 test('a sign-out clears up first, and leaves the person signed in when that fails', async () => {
   const reached: Wait[] = []
-  let isFailing = true
+  let isFailing = false
   const { session, stored } = await setUp((wait) => {
     reached.push(wait)
     if (wait === 'beforeClear' && isFailing) throw new Error('The computer is still connected')
   })
   await session.signIn()
+  isFailing = true
   await expect(session.signOut()).rejects.toThrow('The computer is still connected')
   expect(session.getStatus()).toEqual(signedIn)
   expect(await stored.read()).toEqual(approved)

@@ -3,7 +3,7 @@ import type { NativeCodexHistory } from '#shared/local-agents/records.ts'
 import { mergeNewestNativePage, mergeOlderNativePage } from './native-history.ts'
 
 const page = (ids: string, next: string | null, status = 'completed'): NativeCodexHistory => ({
-  turns: [...ids].map((id) => ({ id, status, items: [] })),
+  turns: ids.split('').map((id) => ({ id, status, items: [] })),
   next,
   active: false,
 })

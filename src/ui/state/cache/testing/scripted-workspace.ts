@@ -47,7 +47,6 @@ export async function openCacheFile(path: string) {
   const worker = new Worker(new URL('../../../../cache-worker/main.ts', import.meta.url), { workerData: path })
   const waiting = new Map<number, (answer: CacheAnswer) => void>()
   let lastId = 0
-  await new Promise((resolve) => worker.once('message', resolve))
   worker.on('message', ({ id, value }: { id: number; value: CacheAnswer }) => waiting.get(id)?.(value))
 
   const file = {
