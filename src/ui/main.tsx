@@ -29,25 +29,31 @@ const dialogs: SettingsDialogs = {
   })),
 }
 
-await startFirstWorkspace()
 const root = createRoot(container)
-root.render(
-  <ErrorBoundary
-    title="Quillmar couldn’t show your workspace"
-    className="h-full"
-    onError={() => {
-      crashMark.crashed()
-      standIn?.leave()
-    }}
-    actions={(retry) => <SignOutButton onSignedOut={retry} />}
-  >
-    <TooltipProvider>
-      <DesktopWindowShell dialogs={dialogs}>
-        <DesktopApp />
-      </DesktopWindowShell>
-    </TooltipProvider>
-  </ErrorBoundary>,
-)
+
+async function show(): Promise<void> {
+  await startFirstWorkspace()
+  root.render(
+    <ErrorBoundary
+      title="Quillmar couldn’t show your workspace"
+      className="h-full"
+      onError={() => {
+        crashMark.crashed()
+        standIn?.leave()
+      }}
+      actions={(retry) => <SignOutButton onSignedOut={retry} />}
+    >
+      <TooltipProvider>
+        <DesktopWindowShell dialogs={dialogs}>
+          <DesktopApp />
+        </DesktopWindowShell>
+      </TooltipProvider>
+    </ErrorBoundary>,
+  )
+}
+
+// Late code may need what lies in the same file as this, which is there only once this has run to its end.
+void show()
 
 // Not on `beforeunload`, after which the page may still stay.
 addEventListener(
