@@ -1,6 +1,5 @@
 import { errorText } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
-import { pause } from '#shared/clock.ts'
 import type { DeviceControlOperation } from '../api/records.ts'
 
 export interface LocalThreadResult {
@@ -24,9 +23,6 @@ export interface ControlOperation extends DeviceControlOperation {
   readonly result?: LocalThreadResult | null
   readonly result_expired?: boolean | null
 }
-
-const readIntervalMs = 500
-const maxReads = 60
 
 const endActions: readonly unknown[] = ['threads.end', 'claude.threads.end']
 const releaseActions: readonly unknown[] = ['threads.release', 'claude.threads.release']
@@ -60,28 +56,4 @@ export function isThreadReleased({ state, action, result, result_expired: isExpi
 
 export function localControlErrorText(error: unknown): string {
   return errorText(error, 'Local agent control is unavailable. Try again.')
-}
-
-export interface ControlOperationApi<Input> {
-  create(input: Input, signal: AbortSignal): Promise<DeviceControlOperation>
-  read(operation: DeviceControlOperation, signal: AbortSignal): Promise<DeviceControlOperation>
-}
-
-/** Follows an operation for about half a minute. What it gives may still be pending: the computer may be off. */
-export async function pollControlOperation<Input>(
-  input: Input,
-  api: ControlOperationApi<Input>,
-  signal: AbortSignal,
-  onState: (operation: DeviceControlOperation) => void,
-  wait: (signal: AbortSignal) => Promise<void> = (until) => pause(readIntervalMs, until),
-): Promise<DeviceControlOperation> {
-  let operation = await api.create(input, signal)
-  onState(operation)
-  for (let reads = 0; reads < maxReads && isControlOperationPending(operation); reads++) {
-    await wait(signal)
-    signal.throwIfAborted()
-    operation = await api.read(operation, signal)
-    onState(operation)
-  }
-  return operation
 }

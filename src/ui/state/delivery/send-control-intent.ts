@@ -2,7 +2,8 @@ import type { DeviceControlOperation } from '../api/records.ts'
 import { applyControlReceipt, beginControlIntent } from '../cache/local-thread-draft.ts'
 import type { LocalThreadDraft, LocalThreadIntent } from '../cache/rows.ts'
 import type { LocalThreadDraftStore } from '../cache/types.ts'
-import { localControlErrorText, pollControlOperation } from './control-operation.ts'
+import { localControlErrorText } from './control-operation.ts'
+import { pollControlOperation } from './poll-control-operation.ts'
 
 export interface ControlIntentWork {
   readonly draft: LocalThreadDraftStore

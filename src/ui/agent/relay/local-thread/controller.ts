@@ -5,11 +5,8 @@ import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import type { LocalThreadDetail, LocalThreadHistory } from '#ui/state/api/local-thread-records.ts'
 import type { LocalThreadDraftStore } from '#ui/state/cache/types.ts'
-import {
-  type ControlOperation,
-  localControlErrorText,
-  pollControlOperation,
-} from '#ui/state/delivery/control-operation.ts'
+import { type ControlOperation, localControlErrorText } from '#ui/state/delivery/control-operation.ts'
+import { pollControlOperation } from '#ui/state/delivery/poll-control-operation.ts'
 import { LocalThreadReadError, readLocalThreadResult } from '#ui/state/delivery/local-thread-result.ts'
 import { createRequests, type LocalThreadApi, type LocalThreadRequests, type RequestsState } from './requests.ts'
 import type { SavedReleaseStore } from './saved-release.ts'

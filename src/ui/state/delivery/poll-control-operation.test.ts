@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DeviceControlOperation } from '../api/records.ts'
-import { pollControlOperation } from './control-operation.ts'
+import { pollControlOperation } from './poll-control-operation.ts'
 
 const api = (states: readonly object[]) => {
   const operations = states.map((state): DeviceControlOperation => ({ id: 'op', state: 'completed', ...state }))
