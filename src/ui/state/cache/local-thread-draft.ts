@@ -1,6 +1,6 @@
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { DeviceControlOperation } from '../api/records.ts'
-import { isControlOperationPending } from '../delivery/control-operation.ts'
+import { isControlOperationPending } from '../delivery/control-pending.ts'
 import type { LocalThreadDraft, LocalThreadIntent } from './rows.ts'
 import type { LocalThreadDraftStore } from './types.ts'
 

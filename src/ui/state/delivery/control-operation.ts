@@ -31,10 +31,6 @@ const releasedStatuses: readonly unknown[] = ['closed', 'notLoaded', 'notSubscri
 export const isControlOperationId = (id: unknown): id is string =>
   typeof id === 'string' && /^device_control_operation_[A-Za-z0-9_-]{1,160}$/.test(id)
 
-export function isControlOperationPending({ state, end }: ControlOperation): boolean {
-  return state === 'queued' || state === 'claimed' || (state === 'completed' && end?.status === 'cleanup_pending')
-}
-
 export function canDismissControlOperation({ end }: ControlOperation): boolean {
   return end?.can_dismiss === true
 }

@@ -1,6 +1,6 @@
 import { pause } from '#shared/clock.ts'
 import type { DeviceControlOperation } from '../api/records.ts'
-import { isControlOperationPending } from './control-operation.ts'
+import { isControlOperationPending } from './control-pending.ts'
 
 const readIntervalMs = 500
 const maxReads = 60
