@@ -127,9 +127,10 @@ export const measureStart: Group = (report) =>
       unit: 'times',
     })
     report({
-      name: 'Script that the first frame of the workspace needs',
+      // With the code that came late in the last start. The build watches over what every start needs.
+      name: 'Script that arrives before the workspace is readable',
       measured: of((round) => round.ours.bytes) / 1e6,
-      limit: 0.8,
+      limit: 1.5,
       unit: 'MB',
     })
   })
