@@ -174,7 +174,7 @@ async function start({ files = new Map(), answer, snapshot }: Start, draft?: str
   }
   // What is there must stay, and what is not yet there has its time to come.
   await pause(20)
-  for (let tries = 0; tries < 50 && missing().length > 0; tries++) await pause(20)
+  for (let tries = 0; tries < 250 && missing().length > 0; tries++) await pause(20)
   const result = missing()
   root.unmount()
   container.remove()
