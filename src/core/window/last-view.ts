@@ -2,7 +2,7 @@ import type { WindowOptions } from '#platform/contract.ts'
 import { type CacheAnswer, readCacheRows } from '#shared/cache-protocol.ts'
 import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
-import { type LastView, lastViewElement, lastViewTable, readLastView } from '#shared/last-view.ts'
+import { lateCodeElement, type LastView, lastViewElement, lastViewTable, readLastView } from '#shared/last-view.ts'
 import type { CacheRegistry } from '../cache/registry.ts'
 import type { ReadCredentials } from '../session/credentials.ts'
 
@@ -32,7 +32,7 @@ const needs = /^(?:(?:import|export)\b[^;]*;\s*)*/
 
 const scriptsIn = (text: string) => [...text.matchAll(script)].map(([, name]) => name!)
 
-/** Lets the code that came late arrive with the first scripts. Else the page would ask for it only once it runs. */
+/** Names the files of the code that came late. Else the page would ask for them only once it runs. */
 async function withLateCode(
   document: string,
   lateCode: readonly string[],
@@ -49,7 +49,7 @@ async function withLateCode(
     await Promise.all(names.map(async (name) => add(needs.exec(await readText(`/assets/${name}`))![0])))
   }
   await add(lateCode.join())
-  return document.replace('</body>', () => `${links.join('')}</body>`)
+  return document.replace('</body>', () => `<template id="${lateCodeElement}">${links.join('')}</template></body>`)
 }
 
 /** Puts the view into the page's document, with its style, for which the first frame would else have to wait. */
@@ -69,7 +69,7 @@ export function documentWith(view: LastView, document: string, css: string): str
     @media ${looksTheSame} { #${lastViewElement} { display: block } }`
   const [fontLink = ''] = font.exec(document) ?? []
   const [early = ''] = earlyScript.exec(document) ?? []
-  const first = `${fontLink}${early.replace('async', 'async blocking="render"')}<link rel="expect" href="#root" blocking="render">`
+  const first = `${fontLink}${early}<link rel="expect" href="#root" blocking="render">`
   return document
     .replace(stylesheet, '')
     .replace(font, '')
