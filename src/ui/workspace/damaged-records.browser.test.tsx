@@ -157,6 +157,8 @@ async function start({ files = new Map(), answer, snapshot }: Start, draft?: str
   const warnings = vi.spyOn(console, 'warn').mockReturnValue()
   const workspace = service.createPage()
   const container = document.body.appendChild(document.createElement('div'))
+  // As in the window, nothing scrolls but its panes.
+  container.style.cssText = 'position: fixed; inset: 0'
   const root = createRoot(container)
   root.render(<WorkspaceEntry workspace={workspace} />)
   await workspace.start()
@@ -174,7 +176,7 @@ async function start({ files = new Map(), answer, snapshot }: Start, draft?: str
   }
   // What is there must stay, and what is not yet there has its time to come.
   await pause(20)
-  for (let tries = 0; tries < 250 && missing().length > 0; tries++) await pause(20)
+  for (let tries = 0; tries < 50 && missing().length > 0; tries++) await pause(20)
   const result = missing()
   root.unmount()
   container.remove()
