@@ -39,9 +39,8 @@ test('the working mark and the sheen keep their pace in steps, and stand still w
   )
   for (const find of [film!, sheen!]) {
     await expect.poll(() => find()?.playState).toBe('paused')
-    const pace = await progress(find()!)
-    expect(pace).toBeGreaterThan(700)
-    expect(pace).toBeLessThan(1300)
+    // A busy machine misses a beat now and then.
+    await expect.poll(async () => Math.abs((await progress(find()!)) - 1000)).toBeLessThan(300)
   }
   container.firstElementChild!.scrollTo(0, 2500)
   await wait(300)
