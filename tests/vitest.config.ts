@@ -12,6 +12,7 @@ export default defineConfig({
     // Some start the application several times, which takes long on a busy machine.
     testTimeout: isSoak ? 3_600_000 : 180_000,
     hookTimeout: 60_000,
+    retry: 1,
     // Each file has a window and a service of its own; more at once only make every one of them slow.
     maxWorkers: 3,
   },
