@@ -33,7 +33,7 @@ test('an app that is allowed in the browser can be used at once', async () => {
   const house = await buildHouse()
   const page = await signIn(house)
   await openSetup(page, 'Ledger', /^Integrations/)
-  await panelOf(page).getByRole('button', { name: 'Add', exact: true }).click()
+  await panelOf(page).getByRole('button', { name: 'Add an integration' }).click()
   await page.getByRole('searchbox', { name: 'Find integrations' }).fill('goo cal')
   await page.getByRole('button', { name: 'Connect Google Calendar to Ledger' }).click()
   await page.getByRole('menuitem', { name: 'Sign in and add to Ledger' }).click()
