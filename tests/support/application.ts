@@ -110,7 +110,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
 }
 
 async function ownPage(browser: Browser): Promise<Page> {
-  const page = browser.contexts()[0]!.pages()[0]!
+  const context = browser.contexts()[0]!
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'))
   await page.waitForFunction(() => 'quillmar' in globalThis)
   return page
 }
