@@ -57,7 +57,7 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
     sessionSteps: {
       resumeHostedCodex: () => loaded?.resumeHostedCodex(),
       lockInference() {
-        locked = loaded?.changeSignIn().catch(() => undefined) ?? locked
+        locked = loaded?.changeSignIn() ?? locked
       },
       closeCoordinationListener: () => loaded?.closeCoordination(),
       closeMcpSignIns: () => loaded?.closeMcpSignIns(),

@@ -46,6 +46,8 @@ export function createLocalAgentServices(core: CoreServices) {
   })
   const coordination = createBrowserCoordination(core.browserViews, generation)
   const signIns = createMcpSignIns(localHost.host, platform.opener.openAddress)
+  /** Without those of this sign-in a message to a hosted model would fail. */
+  let hostHasKeys: Promise<void> = Promise.resolve()
   const passGate = createPageGate({ localHost, keys, inference })
 
   function assertSignedIn(): void {
@@ -90,11 +92,16 @@ export function createLocalAgentServices(core: CoreServices) {
     return device?.userId === credentials()?.userId && device?.organizationId === organizationId ? device : null
   }
 
+  async function changeKeys(): Promise<void> {
+    await localHost.lockHostedInference(inference.revoke())
+    if (credentials()?.organizationId) await localHost.refreshHostedInference()
+  }
+
   async function submit(input: unknown): Promise<unknown> {
     const message = (isObject(input) ? input : {}) as unknown as SubmitInput
     const { threadId, operationId, text, attachments } = message
     const assertCurrent = rememberSignIn('Desktop sign-in changed before sending')
-    const desktopBrowser = await coordination.endpointFor(String(threadId))
+    const [desktopBrowser] = await Promise.all([coordination.endpointFor(String(threadId)), hostHasKeys])
     assertCurrent()
     return passGate('submit', { threadId, operationId, text, attachments, ...(desktopBrowser && { desktopBrowser }) })
   }
@@ -170,10 +177,10 @@ export function createLocalAgentServices(core: CoreServices) {
     closeCoordination: coordination.close,
     closeMcpSignIns: () => ignoreFailure(signIns.close()),
     /** The keys of the old sign-in end at once; those of the new one begin when the old are locked. */
-    async changeSignIn(): Promise<void> {
+    changeSignIn(): Promise<void> {
       coordination.close()
-      await localHost.lockHostedInference(inference.revoke())
-      if (credentials()?.organizationId) await localHost.refreshHostedInference()
+      hostHasKeys = changeKeys().catch(() => undefined)
+      return hostHasKeys
     },
     async stop(force = false): Promise<void> {
       coordination.close()
