@@ -1,8 +1,11 @@
+import { once } from 'node:events'
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { connect as connectTo } from 'node:net'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { pauseDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
-import type { LocalApprovalRequest } from '#machine/device/control-protocol.ts'
+import { type LocalApprovalRequest, toLine } from '#machine/device/control-protocol.ts'
 import { isRunning } from '#machine/lock-holder.ts'
 import { pause } from '#shared/clock.ts'
 import { agentId, lendComputer, type LentComputer } from './testing/lent-computer.ts'
@@ -117,6 +120,27 @@ test('whoever was not trusted waits for the person, one after another', async ()
   await pauseDeviceService(computer.profile, computer.token)
   await connect(computer)
   expect(await run('echo', 'again')).toMatchObject({ state: 'completed' })
+
+  // It was given for one permission of the cloud, and not for the next.
+  const revised = computer.order('system.run', { command: ['id'], cwd: project }, ({ admission, ...work }) => ({
+    ...work,
+    admission: { ...admission, grant_revision: 2 },
+  }))
+  await ask({ kind: 'local.decide', id: (await question(computer)).id, decision: 'deny' })
+  expect(await revised).toMatchObject({ state: 'failed' })
+})
+
+test('nobody gives the service orders who does not know its token', async () => {
+  const { profile, start } = await lendComputer()
+  await start()
+  const { scope, endpoint } = profile
+  const clientNonce = '0'.repeat(64)
+  const socket = connectTo(endpoint)
+  socket.write(toLine({ protocol: 1, scope, clientNonce }))
+  const [greeting] = (await once(socket, 'data')) as [Buffer]
+  const { nonce } = JSON.parse(greeting.toString()) as { nonce: string }
+  socket.write(toLine({ protocol: 1, scope, nonce, clientNonce, method: 'status', proof: '0'.repeat(64) }))
+  expect(await text(socket)).toBe('')
 })
 
 test.each(['pause', 'stop', 'SIGTERM', 'SIGKILL'] as const)(

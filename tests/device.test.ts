@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
@@ -61,6 +61,9 @@ test('a fresh sign-in connects this computer and opens nothing; signed out, noth
   })
   await call(application, 'signOut')
   expect(await servicesOf(house.dataFolder)).toEqual([])
+  // The next service would go on for the old account.
+  const files = await readdir(house.dataFolder, { recursive: true })
+  expect(files.filter((file) => file.endsWith('connection-target.json'))).toEqual([])
 
   await call(application, 'signIn')
   expect(await connectedId(application)).toBe(deviceId)

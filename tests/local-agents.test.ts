@@ -44,9 +44,12 @@ test('an agent of this computer answers, over a killed host and core, and ends w
     failed: 'Sign in to open Local agents',
   })
   await call(application, 'signIn')
-  expect(await call(application, 'localAgents.request', 'shutdown')).toMatchObject({
-    failed: 'Choose the file through Desktop',
-  })
+  // The page would read any file with them.
+  for (const method of ['shutdown', 'importAsset', 'saveMcpConfiguration'] as const) {
+    expect(await call(application, 'localAgents.request', method, { path: '/etc/passwd' })).toMatchObject({
+      failed: 'Choose the file through Desktop',
+    })
+  }
   expect(await hostsOf(house.dataFolder)).toEqual([])
 
   const { id } = await ask(application, 'saveInference', { mode: 'offline', endpoint: model.endpoint, model: 'echo' })

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { randomInt, randomUUID } from 'node:crypto'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { waitForLocalHost } from '#machine/local-agents/client.ts'
 import { pause } from '#shared/clock.ts'
 import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
@@ -25,6 +25,19 @@ test('of several starters one stays, and another build takes its place', async (
   const ended = once(next, 'exit')
   next.stdin!.end()
   expect(await ended).toEqual([0, null])
+})
+
+test('a model that was asked is not asked again after a crash', async () => {
+  const model = await startModelServer((question) => ({ ...echo(question), everyMs: 60_000 }))
+  onTestFinished(model.close)
+  const { client, start, kill } = await createHostProfile()
+  const host = await start()
+  const { id: threadId } = await createConversation(client, model.endpoint)
+  await client.request('submit', { threadId, operationId: randomUUID(), text: 'Hello', attachments: [] })
+  while (model.questions.length === 0) await pause(20)
+  await kill(host)
+  await start()
+  expect((await client.request('history', { threadId })).operations).toMatchObject([{ status: 'interrupted' }])
 })
 
 test('every message is taken once and answered at most once, whenever the process is killed', async () => {

@@ -3,6 +3,7 @@
  * Stands in for Claude Code, which its licence keeps from being installed for tests: plays the lines that its
  * documentation shows. What it was asked, and how it was started, lies beside it afterwards.
  */
+import { spawn } from 'node:child_process'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -45,8 +46,9 @@ function say(id, text) {
 say('one', 'Let me see.')
 const use = { type: 'tool_use', id: 'tool', name: 'Bash', input: { command: 'ls' } }
 tell({ type: 'assistant', message: { id: 'one', role: 'assistant', content: [use] } })
-if (said.endsWith('for ever')) {
-  writeFileSync(join(home, 'waiting'), '')
+if (said.toLowerCase().endsWith('for ever')) {
+  const left = spawn('sleep', ['600'], { stdio: 'ignore' })
+  writeFileSync(join(home, 'waiting'), String(left.pid))
   process.on('SIGINT', () => process.exit(130))
   await new Promise((resolve) => setTimeout(resolve, 600_000))
 }

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { access, copyFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { isRunning } from '#machine/lock-holder.ts'
 import { localReplyText } from '#shared/local-agents/reply-text.ts'
 import { createHostProfile, restingHistory } from '../../testing/host-process.ts'
 
@@ -44,9 +45,13 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   ])
   expect((await client.request('commands', { threadId })).map(({ name }) => name)).toEqual(['compact', 'review'])
 
+  const waiting = join(home, 'waiting')
+  /** Of a process that Claude Code has started and left behind. */
+  const leftBehind = () => vi.waitFor(async () => Number((await readFile(waiting, 'utf8')) || NaN), 10_000)
   const { id: operationId } = await submit('Wait for ever')
-  await vi.waitFor(() => access(join(home, 'waiting')), 10_000)
+  const first = await leftBehind()
   await client.request('stop', { operationId })
+  await vi.waitFor(() => expect(isRunning(first)).toBe(false), 10_000)
   expect((await restingHistory(client, threadId)).operations.at(-1)).toMatchObject({ status: 'interrupted' })
   expect(localReplyText(await say('Short'))).toContain('You said: Short')
   const asked = (await readFile(join(home, 'asked.jsonl'), 'utf8')).trim().split('\n')
@@ -62,4 +67,10 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   const { imported } = await client.request('history', { threadId: copy.id })
   expect(imported?.at(-1)).toEqual({ role: 'assistant', text: 'You said: Short' })
   expect(await client.request('adoptNative', { agentId: other, nativeId })).toMatchObject({ nativeId })
-})
+
+  await rm(waiting)
+  await client.request('submit', { threadId: copy.id, operationId: randomUUID(), text: 'For ever', attachments: [] })
+  const second = await leftBehind()
+  await client.request('deleteAgent', { agentId: other })
+  await vi.waitFor(() => expect(isRunning(second)).toBe(false), 10_000)
+}, 60_000)

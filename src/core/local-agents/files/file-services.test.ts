@@ -1,0 +1,23 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Dialogs } from '#platform/contract.ts'
+import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
+import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
+import { createFileServices } from './file-services.ts'
+
+test('a file of the person is never overwritten', async () => {
+  const folder = await makeTemporaryFolder()
+  const [path, target] = [join(folder, 'reply'), join(folder, 'taxes')]
+  await writeFile(path, 'new')
+  await writeFile(target, 'old')
+  const host = { request: async () => ({ path, name: 'reply' }) } as unknown as LocalHostRequester
+  const { saveLocalAgentFile, exportLocalAgent } = createFileServices({
+    dialogs: { chooseSavePath: async () => target } as unknown as Dialogs,
+    scopeOf: () => ({ host, assertCurrent: () => undefined }),
+  })
+  for (const save of [saveLocalAgentFile, exportLocalAgent]) {
+    await expect(save('asset')).rejects.toThrow('is there already')
+  }
+  expect(await readFile(target, 'utf8')).toBe('old')
+})
