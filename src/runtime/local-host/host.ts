@@ -1,12 +1,15 @@
 import { join } from 'node:path'
 import type { LocalProfile } from '#machine/local-agents/profile.ts'
+import { createClaudeProgram } from './claude/program.ts'
 import { createClaudeRuntime } from './claude/runtime.ts'
 import { createNativeHistoryReader } from './codex/native-history.ts'
+import { createCodexProgram } from './codex/program.ts'
 import { createCodexRuntime } from './codex/runtime.ts'
 import { createCodexServer } from './codex/server.ts'
 import { createCodexTraces } from './codex/traces.ts'
 import { createConnectionStore } from './inference/connections.ts'
 import { createMcp } from './mcp/compose.ts'
+import type { NativePrograms } from './native/native-program.ts'
 import { createPersonPrograms } from './native/person-environment.ts'
 import { createOpenClawRuntime } from './openclaw/runtime.ts'
 import { createAgentStore } from './storage/agents.ts'
@@ -44,8 +47,12 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
     claude,
   }
   const runner = createTurnRunner({ ...stores, runtimes })
+  const nativePrograms: NativePrograms = {
+    codex: createCodexProgram(programs, codex),
+    claude: createClaudeProgram(programs, claude),
+  }
   const nativeHistory = createNativeHistoryReader()
-  return { ...stores, programs, traces, codex, claude, mcp, runner, nativeHistory }
+  return { ...stores, traces, codex, mcp, runner, nativePrograms, nativeHistory }
 }
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */

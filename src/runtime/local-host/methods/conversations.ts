@@ -9,7 +9,6 @@ import { findProjectSkills } from '../openclaw/project-skills.ts'
 import { Refusal, required } from '../refusal.ts'
 import { checkAttachments, checkText, unknownConversation } from './conversation-rules.ts'
 import { type MethodHandlers, taking } from './method.ts'
-import { findNativeCommands } from './native.ts'
 import { checkProjectFolder } from './project-folders.ts'
 import { readSubmit, submit } from './submit.ts'
 import { unnamedConversation } from '../turns/conversation-name.ts'
@@ -66,7 +65,7 @@ export type ConversationMethod =
   | 'setCodexModel'
 
 export function createConversationMethods(host: Host): Pick<MethodHandlers, ConversationMethod> {
-  const { catalog, agents, assets, conversations, turns, settings, runner } = host
+  const { catalog, agents, assets, conversations, nativePrograms, turns, settings, runner } = host
   const find = (threadId: string) => required(conversations.find(threadId), unknownConversation)
 
   return {
@@ -117,8 +116,7 @@ export function createConversationMethods(host: Host): Pick<MethodHandlers, Conv
     }),
 
     commands: taking(readCommands, async ({ threadId, mentions }): Promise<LocalCommand[]> => {
-      const conversation = find(threadId)
-      const { agentId, folder, runtime } = conversation
+      const { agentId, folder, runtime } = find(threadId)
       if (mentions) {
         const others = agents.list().filter(({ id }) => id !== agentId)
         return others.map((agent) => ({
@@ -128,7 +126,7 @@ export function createConversationMethods(host: Host): Pick<MethodHandlers, Conv
           source: 'agent',
         }))
       }
-      if (runtime.kind !== 'openclaw') return findNativeCommands(host, conversation)
+      if (runtime.kind !== 'openclaw') return nativePrograms[runtime.kind].commandsIn(folder)
       return (await findProjectSkills(folder)).map(({ name, description, source }) => ({ name, description, source }))
     }),
 

@@ -1,13 +1,13 @@
 import type { LocalHostAnswer, LocalHostInput } from '#shared/local-agents/methods.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import { filledText, object, present, recordOf } from '#shared/readers.ts'
+import { withCodex } from '../codex/program.ts'
 import type { Host } from '../host.ts'
 import { Refusal, required } from '../refusal.ts'
 import type { StoredConversation } from '../storage/conversations.ts'
 import { unknownConversation } from './conversation-rules.ts'
 import type { ConversationMethod } from './conversations.ts'
 import { type MethodHandlers, taking } from './method.ts'
-import { withCodex } from './native.ts'
 
 type HostedCall = (conversation: StoredConversation, input: JsonObject, relay: unknown) => unknown
 

@@ -1,8 +1,6 @@
 import type { LocalHostInput } from '#shared/local-agents/methods.ts'
 import { localRuntimeKinds, type LocalRuntimeStatus } from '#shared/local-agents/records.ts'
 import { filledText, flag, number, oneOf, recordOf } from '#shared/readers.ts'
-import { readClaudeStatus } from '../claude/status.ts'
-import { readCodexStatus } from '../codex/status.ts'
 import type { Host } from '../host.ts'
 import { Refusal } from '../refusal.ts'
 import { createAgentMethods } from './agents.ts'
@@ -26,7 +24,7 @@ const readExpectation = recordOf<{ readonly expectedPid?: number | undefined }>(
 
 /** Every method of the host. `end` is called once the host was asked to stop. */
 export function createMethods(host: Host, build: string, end: () => void): MethodHandlers {
-  const { assets, catalog, programs, settings } = host
+  const { assets, catalog, nativePrograms, settings } = host
   const conversationMethods = createConversationMethods(host)
   return {
     hello: () => ({ version: 1, build, pid: process.pid }),
@@ -41,10 +39,9 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
       catalog.change(() => settings.set('background', enabled))
       return enabled
     }),
-    status: taking(readStatus, async ({ runtime, codexAppServer }): Promise<LocalRuntimeStatus> => {
-      if (runtime === 'codex') return readCodexStatus(programs, codexAppServer)
-      return runtime === 'claude' ? readClaudeStatus(programs) : { status: 'ready', models: [] }
-    }),
+    status: taking(readStatus, async ({ runtime, codexAppServer }): Promise<LocalRuntimeStatus> =>
+      runtime === 'openclaw' ? { status: 'ready', models: [] } : nativePrograms[runtime].status(codexAppServer),
+    ),
     importAsset: taking(readPath, ({ path }) => assets.import(path)),
     assetPath: taking(readAssetId, ({ assetId }) => {
       const asset = assets.find(assetId)
