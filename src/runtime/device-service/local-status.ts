@@ -1,6 +1,6 @@
 import type { DeviceBinding } from '#machine/device/binding.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
-import type { LocalPermissions } from '#machine/device/permissions/records.ts'
+import type { LocalPermissions } from '#machine/device/local-permissions.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 
 export const isBindingOf = (binding: DeviceBinding, { organizationId, connection }: DeviceConnectionTarget): boolean =>

@@ -8,7 +8,7 @@ import type {
 } from '#machine/device/control-protocol.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import { assertNotRemoved } from '#machine/device/maintenance.ts'
-import type { LocalAccessMode } from '#machine/device/permissions/records.ts'
+import type { LocalAccessMode } from '#machine/device/local-permissions.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { isObject } from '#shared/checks.ts'

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { mostRules } from '#machine/device/permissions/records.ts'
+import { mostRules } from '#machine/device/local-permissions.ts'
 import { hasAtMostBytes } from '#shared/checks.ts'
 import type { TrustedAgentChoice } from './trusted-agents.ts'
 

@@ -1,5 +1,5 @@
 import type { TrustedAgentChoice as TrustedAgent } from '#machine/device/control-protocol.ts'
-import { checkTrustedAgents, mostRules } from '#machine/device/permissions/records.ts'
+import { checkTrustedAgents, mostRules } from '#machine/device/local-permissions.ts'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
 import type { DeviceApi } from '../registry/device-api.ts'
 

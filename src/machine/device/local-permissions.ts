@@ -2,8 +2,8 @@ import type { Stats } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { hasAtMostBytes, isBoundedList, isObject, isOneOf, jsonBytes } from '#shared/checks.ts'
-import { type DeviceBinding, hasExactly, isGeneration, isUserId, validateDeviceBinding } from '../binding.ts'
-import type { TrustedAgentChoice } from '../control-protocol.ts'
+import { type DeviceBinding, hasExactly, isGeneration, isUserId, validateDeviceBinding } from './binding.ts'
+import type { TrustedAgentChoice } from './control-protocol.ts'
 
 /** One folder, recognised also when another one has taken its name. */
 export interface LocalRoot {

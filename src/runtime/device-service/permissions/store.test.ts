@@ -1,8 +1,8 @@
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
-import type { DeviceBinding } from '../binding.ts'
+import { makeTemporaryFolder } from '#machine/testing/temporary-folder.ts'
+import type { DeviceBinding } from '#machine/device/binding.ts'
 import { createMachineAuthorities } from './authority.ts'
 import { openLocalPermissions } from './store.ts'
 

@@ -1,6 +1,6 @@
 import { realpathSync, statSync } from 'node:fs'
-import { type DeviceBinding, isSameBinding, validateDeviceBinding } from '../binding.ts'
-import { identityOf, isSameRoot, type LocalPermissions, type LocalRoot } from './records.ts'
+import { type DeviceBinding, isSameBinding, validateDeviceBinding } from '#machine/device/binding.ts'
+import { identityOf, isSameRoot, type LocalPermissions, type LocalRoot } from '#machine/device/local-permissions.ts'
 import type { Lifetime, PermissionState } from './store.ts'
 
 /** Lets a command work, until its signal fires or its check throws. The check comes before each step. */

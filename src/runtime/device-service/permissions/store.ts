@@ -2,9 +2,9 @@ import { chmod } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { hasAtMostBytes, isOneOf } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
-import { type DeviceBinding, isSameBinding, validateDeviceBinding } from '../binding.ts'
-import type { TrustedAgentChoice } from '../control-protocol.ts'
-import { ensurePrivateFolder, isMissing, prepareReplacement, readPrivateFile } from '../../private-files.ts'
+import { type DeviceBinding, isSameBinding, validateDeviceBinding } from '#machine/device/binding.ts'
+import type { TrustedAgentChoice } from '#machine/device/control-protocol.ts'
+import { ensurePrivateFolder, isMissing, prepareReplacement, readPrivateFile } from '#machine/private-files.ts'
 import {
   accessModes,
   checkFolders,
@@ -14,7 +14,7 @@ import {
   mergeRules,
   readLocalPermissions,
   resolveRoots,
-} from './records.ts'
+} from '#machine/device/local-permissions.ts'
 
 const longestFile = 65_536
 const unsafe = 'Unsafe local permission storage'

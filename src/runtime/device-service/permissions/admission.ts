@@ -3,9 +3,16 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
 import { writeOutHidden } from '#shared/written-out.ts'
-import { controlPurpose, hasExactly, invocationHash, type NativeInvocation } from '../binding.ts'
+import { controlPurpose, hasExactly, invocationHash, type NativeInvocation } from '#machine/device/binding.ts'
 import { assertSameFolder, type Authority, type FolderAuthority, type MachineAuthorities } from './authority.ts'
-import { findRoot, isRule, isSameRule, type LocalPermissions, type LocalRoot, mostRules } from './records.ts'
+import {
+  findRoot,
+  isRule,
+  isSameRule,
+  type LocalPermissions,
+  type LocalRoot,
+  mostRules,
+} from '#machine/device/local-permissions.ts'
 import type { PermissionState } from './store.ts'
 
 /** Who asks for a command, and what the cloud has granted them. Members as they arrive. */
