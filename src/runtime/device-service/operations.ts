@@ -2,7 +2,7 @@ import { isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { invocationHash } from '#machine/device/binding.ts'
 import type { FinalState, OperationBinding, OperationJournal, OperationScope } from '#machine/device/journal.ts'
-import { type Admissions, threadCommands } from './permissions/admission.ts'
+import { type Admissions, isThreadCommand } from './permissions/admission.ts'
 import type { Approvals, Question } from './approvals.ts'
 import type { DeviceWork, WorkReport } from './cloud/work.ts'
 import type { RelayThreads } from './codex/relay-threads.ts'
@@ -25,7 +25,7 @@ export function createOperations(
 ) {
   function prepareCommand(work: DeviceWork): PreparedCommand {
     const { command } = work.invocation
-    if (threadCommands.includes(command)) return threads.prepare(work, parametersOf(work))
+    if (isThreadCommand(command)) return threads.prepare(work, parametersOf(work))
     const prepare = systemCommands.get(command)
     if (!prepare) throw new Error('This computer does not offer this kind of work')
     return prepare(parametersOf(work))
@@ -75,7 +75,7 @@ export function createOperations(
     const known = reportAgain(operation)
     if (known) return known
 
-    const isInThread = threadCommands.includes(invocation.command)
+    const isInThread = isThreadCommand(invocation.command)
     const folder = isInThread ? await threads.folderOf(parametersOf(work)) : undefined
     const admission = await admissions.inspect(invocation, asked, folder)
     const command = prepareCommand(work)

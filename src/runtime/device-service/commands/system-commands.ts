@@ -1,4 +1,5 @@
 import { hasOnlyMembers, isBoundedList, isObject, isSafeCount, type JsonObject } from '#shared/checks.ts'
+import type { SystemCommand } from '../permissions/admission.ts'
 import { findProgram } from './find-program.ts'
 import { runProgram } from './run-program.ts'
 
@@ -71,8 +72,9 @@ function run(parameters: JsonObject): PreparedCommand {
 }
 
 /** What this computer does for agents. */
-export const systemCommands: ReadonlyMap<string, (parameters: JsonObject) => PreparedCommand> = new Map([
-  ['system.which', which],
-  ['system.run.prepare', prepare],
-  ['system.run', run],
-])
+const commands: Readonly<Record<SystemCommand, (parameters: JsonObject) => PreparedCommand>> = {
+  'system.which': which,
+  'system.run.prepare': prepare,
+  'system.run': run,
+}
+export const systemCommands = new Map(Object.entries(commands))

@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
 import { writeOutHidden } from '#shared/written-out.ts'
 import { controlPurpose, hasExactly, invocationHash, type NativeInvocation } from '#machine/device/binding.ts'
 import { assertSameFolder, type Authority, type FolderAuthority, type MachineAuthorities } from './authority.ts'
@@ -48,22 +49,6 @@ export interface LocalAdmission extends FolderAuthority {
   remember(): Promise<void>
 }
 
-const computerCommand = 'embedded.quillmar.computer.run.v1'
-const workerHarnessCommands = ['worker.launch.v1', 'worker.status.v1']
-const workerCommands = [...workerHarnessCommands, 'worker.workspace.exec.v1']
-const harnessCommands = ['codex', 'mivet', 'claude'].map((name) => `embedded.quillmar.${name}.run.v1`)
-const systemCommands = ['system.which', 'system.run.prepare', 'system.run']
-/** In a conversation with Codex, which works in a folder of its own. */
-export const threadCommands: readonly string[] = ['threads.adopt', 'threads.read', 'turns.start']
-const lookingCommands = ['system.which', 'system.run.prepare', 'threads.read']
-
-function capabilityOf(command: string): string {
-  if (command === computerCommand) return 'computer'
-  return [...workerHarnessCommands, ...harnessCommands].includes(command) ? 'harnesses' : 'processes'
-}
-
-const isMachineOnly = (command: string) => [computerCommand, ...workerCommands, ...harnessCommands].includes(command)
-
 const isFor = ({ binding }: LocalPermissions, admission: AdmissionRecord): boolean =>
   binding.organizationId === admission.organization_id &&
   binding.deviceId === admission.device_id &&
@@ -100,12 +85,7 @@ function checkComputerRequest(text: string): void {
 function readHarnessInput(text: string): JsonObject {
   const failure = new Error('Invalid local harness input')
   if (!hasAtMostBytes(text, 65_536)) throw failure
-  let input: unknown
-  try {
-    input = JSON.parse(text)
-  } catch {
-    throw failure
-  }
+  const input = parseJson(text)
   const isValid =
     isObject(input) &&
     hasExactly(input, ['prompt', 'cwd']) &&
@@ -117,21 +97,62 @@ function readHarnessInput(text: string): JsonObject {
     hasAtMostBytes(input.cwd, 4096) &&
     !input.cwd.includes('\0')
   if (!isValid) throw failure
-  return input as JsonObject
+  return input
 }
 
-function readParameters(command: string, text: string): JsonObject {
-  if (harnessCommands.includes(command)) return readHarnessInput(text)
-  if (![...systemCommands, ...threadCommands].includes(command)) throw new Error('Unsupported local request')
+function readWork(text: string): JsonObject {
   if (!hasAtMostBytes(text, 4096)) throw new Error('Local request is too large for approval')
-  let parameters: unknown
-  try {
-    parameters = JSON.parse(text || '{}')
-  } catch {
-    parameters = null
-  }
+  const parameters = parseJson(text || '{}')
   if (!isObject(parameters)) throw new Error('Invalid local request')
   return parameters
+}
+
+/** What a command needs of the person and of the cloud's grant. */
+interface CommandRule {
+  readonly capability: 'computer' | 'harnesses' | 'processes'
+  /** Only where the person has allowed the whole machine. */
+  readonly isMachineOnly?: boolean
+  /** Runs nothing, so nobody is asked. */
+  readonly isLook?: boolean
+  /** Reads what it is to do in one folder. Without it the command concerns the machine as a whole. */
+  readonly read?: (text: string) => JsonObject
+}
+
+interface FolderRule extends CommandRule {
+  readonly read: (text: string) => JsonObject
+}
+
+const inFolder = { capability: 'processes', read: readWork } as const
+const look = { ...inFolder, isLook: true } as const
+const harness = { capability: 'harnesses', isMachineOnly: true, read: readHarnessInput } as const
+const worker = { capability: 'harnesses', isMachineOnly: true } as const
+
+const computerCommand = 'embedded.quillmar.computer.run.v1'
+const systemRules = { 'system.which': look, 'system.run.prepare': look, 'system.run': inFolder } as const
+/** In a conversation with Codex, which works in a folder of its own. */
+const threadRules = { 'threads.adopt': inFolder, 'threads.read': look, 'turns.start': inFolder } as const
+
+export type SystemCommand = keyof typeof systemRules
+export const isThreadCommand = (command: string): boolean => Object.hasOwn(threadRules, command)
+
+const rules = new Map<string, CommandRule>(
+  Object.entries({
+    ...systemRules,
+    ...threadRules,
+    [computerCommand]: { capability: 'computer', isMachineOnly: true },
+    'worker.launch.v1': worker,
+    'worker.status.v1': worker,
+    'worker.workspace.exec.v1': { capability: 'processes', isMachineOnly: true },
+    'embedded.quillmar.codex.run.v1': harness,
+    'embedded.quillmar.mivet.run.v1': harness,
+    'embedded.quillmar.claude.run.v1': harness,
+  }),
+)
+const unknownCommand: CommandRule = {
+  capability: 'processes',
+  read() {
+    throw new Error('Unsupported local request')
+  },
 }
 
 function contains(root: string, path: string): boolean {
@@ -215,11 +236,12 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
 
   async function admitFolderCommand(
     { command, paramsJSON }: NativeInvocation,
+    { read, isLook = false }: FolderRule,
     admission: AdmissionRecord,
     record: LocalPermissions,
     threadFolder: string | undefined,
   ): Promise<LocalAdmission> {
-    const parameters = readParameters(command, paramsJSON ?? '')
+    const parameters = read(paramsJSON ?? '')
     const signal = state.signalOf('root')
     const named = threadFolder ?? workingFolder(command, parameters, record)
     const folder = await realpath(named)
@@ -242,7 +264,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
       get remembered() {
         return record.access === 'machine' || isRemembered(root, admission)
       },
-      preparation: lookingCommands.includes(command),
+      preparation: isLook,
       request: writeOutHidden(JSON.stringify(parameters, null, 2)),
       async remember() {
         assertCurrent()
@@ -275,20 +297,20 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     async inspect(invocation, admission, folder) {
       state.assertOpen()
       const record = state.current()
-      const { command } = invocation
+      const rule = rules.get(invocation.command) ?? unknownCommand
       const isAllowed =
         !state.isConfiguring &&
         record !== null &&
         record.roots.length > 0 &&
         isFor(record, admission) &&
-        admission.capability === capabilityOf(command) &&
-        (record.access === 'machine' || !isMachineOnly(command))
+        admission.capability === rule.capability &&
+        (record.access === 'machine' || !rule.isMachineOnly)
       if (!isAllowed) throw new Error('Local tasks are not allowed for this computer')
       if (!namesInvocation(admission, invocation)) throw new Error('Local request binding changed')
-      const isMachineCommand = command === computerCommand || workerCommands.includes(command)
-      return isMachineCommand
-        ? admitMachineCommand(invocation, record)
-        : admitFolderCommand(invocation, admission, record, folder)
+      const { read } = rule
+      return read
+        ? admitFolderCommand(invocation, { ...rule, read }, admission, record, folder)
+        : admitMachineCommand(invocation, record)
     },
   }
 }
