@@ -1,13 +1,20 @@
 import { isObject, isOneOf, type JsonObject } from '#shared/checks.ts'
 import { readBackgroundDigest } from '#machine/device/background-consent.ts'
 import { validateDeviceBinding } from '#machine/device/binding.ts'
-import { approvalDecisions, type ControlResult, type OwnerRole } from '#machine/device/control-protocol.ts'
+import {
+  approvalDecisions,
+  type ControlMethod,
+  type ControlResult,
+  type OwnerRole,
+} from '#machine/device/control-protocol.ts'
 import { accessModes } from '#machine/device/local-permissions.ts'
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateSavedTarget } from '#machine/device/target.ts'
 import { isDigest } from '#machine/digest.ts'
 import type { DeviceService } from '../service.ts'
 import type { Answer } from './server.ts'
 
+/** "owner.release" may end the service, as the words without a kind do. */
+type MethodKind = Exclude<Extract<ControlMethod, { readonly kind: string }>['kind'], 'owner.release'>
 type Method = (request: JsonObject) => Promise<Partial<Extract<ControlResult, { ok: true }>> | void>
 
 const roles = ['foreground', 'background'] as const
@@ -45,7 +52,7 @@ export function createControlMethods(service: DeviceService): (method: unknown) 
     return owner
   }
 
-  const methods: Readonly<Record<string, Method>> = {
+  const methods: Readonly<Record<MethodKind, Method>> = {
     async connect({ intent }) {
       await service.connect(intent)
     },
@@ -102,8 +109,8 @@ export function createControlMethods(service: DeviceService): (method: unknown) 
       if (isLast) await service.leave({ forgetTarget: false })
       return { result: succeed(), ...(isLast && { after: service.end }) }
     }
-    const known = Object.hasOwn(methods, method.kind) ? methods[method.kind] : undefined
-    return known ? { result: succeed((await known(method)) ?? {}) } : refusal
+    if (!Object.hasOwn(methods, method.kind)) return refusal
+    return { result: succeed((await methods[method.kind as MethodKind](method)) ?? {}) }
   }
 
   return (method) => carryOut(method).catch(() => refusal)
