@@ -3,6 +3,7 @@ import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import type { CoreServices, Neighbour, OwnDevice } from '../neighbours.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
+import { isSameSession } from '../session/credentials.ts'
 import { createConsent } from './access/consent.ts'
 import { openBackgroundStartup } from './background/open.ts'
 import { createDeviceRemoval } from './removal/removal.ts'
@@ -127,12 +128,7 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
   async function connect() {
     const session = credentials()
     const assertCurrent = () => {
-      const now = credentials()
-      const isSame =
-        session !== null &&
-        now?.token === session.token &&
-        now.userId === session.userId &&
-        now.organizationId === session.organizationId
+      const isSame = session !== null && isSameSession(credentials(), session)
       if (!isSame || isLeaving()) throw new Error('Your sign-in or computer connection changed. Try again.')
     }
     assertOpen()

@@ -3,6 +3,7 @@ import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import type { CoreServices, Neighbour, OwnDevice } from '../neighbours.ts'
+import { isSameSession } from '../session/credentials.ts'
 import { pause } from '#shared/clock.ts'
 import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.ts'
 import { isIdText, isObject } from '#shared/checks.ts'
@@ -70,13 +71,10 @@ export function createLocalAgentServices(core: CoreServices) {
   /** For as long as the same person is signed in to the same organization. */
   function rememberSignIn(changed: string): () => void {
     assertSignedIn()
-    const { userId, organizationId } = credentials()!
+    const session = credentials()
     const madeFor = generation()
     return () => {
-      const now = credentials()
-      if (now?.userId !== userId || now.organizationId !== organizationId || generation() !== madeFor) {
-        throw new Error(changed)
-      }
+      if (!isSameSession(credentials(), session) || generation() !== madeFor) throw new Error(changed)
     }
   }
 

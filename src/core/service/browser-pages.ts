@@ -1,7 +1,7 @@
 import { unwrapApiResult } from '#shared/api-error.ts'
 import { isObject } from '#shared/checks.ts'
 import { isLoopbackHost, parseBrowserUrl } from '#shared/web-address.ts'
-import { bearer, type ReadCredentials } from '../session/credentials.ts'
+import { bearer, isSameSession, type ReadCredentials } from '../session/credentials.ts'
 import type { ServiceClient } from './service-client.ts'
 
 interface BrowserPagesCollaborators {
@@ -32,8 +32,7 @@ export function createBrowserPages(collaborators: BrowserPagesCollaborators): Br
       if (!session?.organizationId) throw new Error('Sign in to an organization first.')
       const signal = AbortSignal.timeout(answerTimeoutMs)
       const me = unwrapApiResult(await client({ method: 'GET', path: '/api/v1/me', headers: bearer(session), signal }))
-      const current = credentials()
-      if (current?.token !== session.token || current.organizationId !== session.organizationId) {
+      if (!isSameSession(credentials(), session)) {
         throw new Error('Sign-in changed. Open app settings again.')
       }
       const slug = slugOf(me, session.organizationId)

@@ -4,7 +4,7 @@ import { agentIdPattern } from '#shared/id-patterns.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
 import { createSlots } from '#shared/slots.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, type ReadCredentials } from '../../session/credentials.ts'
+import { bearer, isSameSession, type ReadCredentials } from '../../session/credentials.ts'
 import type { BrowserEgressRoutes } from './routes.ts'
 
 export interface DiscoveryOptions {
@@ -31,8 +31,7 @@ export function createEgressDiscovery(options: DiscoveryOptions): DiscoverEgress
     const started = generation()
 
     function assertCurrent(): void {
-      const now = credentials()
-      const isSame = now?.token === session!.token && now.organizationId === organizationId && generation() === started
+      const isSame = isSameSession(credentials(), session) && generation() === started
       if (signal.aborted || !isSame) throw new Error('Desktop sign-in changed')
     }
     async function read(path: string, params = {}, query = {}): Promise<unknown> {

@@ -3,7 +3,7 @@ import { isFiniteNumber, isObject } from '#shared/checks.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
 import type { ArtefactLink } from '#shared/web/artefact-link.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, type ReadCredentials } from '../../session/credentials.ts'
+import { bearer, isSameSession, type ReadCredentials } from '../../session/credentials.ts'
 
 interface ArtefactViewerRequest {
   readonly client: ServiceClient
@@ -33,9 +33,7 @@ export async function openArtefactViewer(request: ArtefactViewerRequest): Promis
     body: { organization_slug: target.organization, version: target.version, file: target.file },
     signal: AbortSignal.timeout(answerTimeoutMs),
   })
-  const current = credentials()
-  const isSameSession = current?.token === session.token && current.organizationId === session.organizationId
-  if (!isObject(data) || !stillCurrent() || !isSameSession) return null
+  if (!isObject(data) || !stillCurrent() || !isSameSession(credentials(), session)) return null
   const viewer = typeof data.viewer_url === 'string' ? parseWebAddress(data.viewer_url) : null
   const token = viewer?.searchParams.get(tokenName)
   if (viewer?.protocol !== 'https:' || !token || !isFiniteNumber(data.expires_in)) return null

@@ -12,7 +12,7 @@ import type { LocalAccessMode } from '#machine/device/local-permissions.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { isObject } from '#shared/checks.ts'
-import type { ReadCredentials, SessionCredentials } from '../../session/credentials.ts'
+import { isSameSession, type ReadCredentials, type SessionCredentials } from '../../session/credentials.ts'
 import type { DeviceApi } from '../registry/device-api.ts'
 import { loadTrustedAgentChoices, type TrustedAgentChoice } from './trusted-agents.ts'
 
@@ -77,12 +77,7 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
   function assertCurrent(): void {
     signal.throwIfAborted()
     assertNotRemoved(profile)
-    const now = credentials()
-    const isSame =
-      now?.token === session.token &&
-      now.userId === session.userId &&
-      now.organizationId === organizationId &&
-      session.organizationId === organizationId
+    const isSame = isSameSession(credentials(), session) && session.organizationId === organizationId
     if (!isSame) throw new Error('Your sign-in changed. Reconnect this computer.')
   }
 

@@ -11,6 +11,7 @@ import type { DeviceControlState } from '#shared/device-status.ts'
 import { activeRemoval, assertChannelGeneration, channelGeneration } from '#machine/device/maintenance.ts'
 import { pause } from '#shared/clock.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
+import { isSameSession } from '../../session/credentials.ts'
 import type { LocalDeviceAccess } from '../access/local-access.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { type DeviceOwnerRecord, openDeviceOwnerStore } from '../records/owner-store.ts'
@@ -95,12 +96,6 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
     old.abort(new Error(reason))
     return new AbortController()
   }
-  const isSameSession = (session: OrganizationCredentials) => {
-    const now = credentials()
-    return (
-      now?.token === session.token && now.userId === session.userId && now.organizationId === session.organizationId
-    )
-  }
 
   function install(next: OwnedDevice): void {
     device = { record: next.record, local: next.local }
@@ -167,7 +162,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
       signal: abort.signal,
       assertCurrent() {
         if (request.isAutomatic) assertChannelGeneration(profile, noted)
-        if (generation !== ownGeneration || !isSameSession(session)) throw new Error(signInChanged)
+        if (generation !== ownGeneration || !isSameSession(credentials(), session)) throw new Error(signInChanged)
       },
     }
     const next = new AbortController()
@@ -225,13 +220,9 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
     const currency: Currency = {
       signal: own.signal,
       assertCurrent() {
-        const now = credentials()
-        const isSame =
-          generation === ownGeneration &&
-          now?.token === session?.token &&
-          now?.userId === session?.userId &&
-          now?.organizationId === session?.organizationId
-        if (!isSame) throw new Error('Your sign-in changed while reconnecting this computer')
+        if (generation !== ownGeneration || !isSameSession(credentials(), session)) {
+          throw new Error('Your sign-in changed while reconnecting this computer')
+        }
       },
     }
     await current(currency, stops.idle())
@@ -286,14 +277,13 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
     const [owned, ownGeneration, session] = [device, generation, credentials()]
     if (!owned || !session) return null
     const assertCurrent = () => {
-      const now = credentials()
       const { userId, binding } = owned.record
       const isSame =
         generation === ownGeneration &&
         device === owned &&
-        now?.token === session.token &&
-        now.userId === userId &&
-        now.organizationId === binding.organizationId
+        isSameSession(credentials(), session) &&
+        session.userId === userId &&
+        session.organizationId === binding.organizationId
       if (!isSame) throw new Error('The signed-in computer owner changed')
       owned.local.assertCurrent()
     }

@@ -4,7 +4,7 @@ import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import { digestOf } from '#machine/digest.ts'
 import { isMissing } from '#machine/private-files.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
-import type { ReadCredentials } from '../../session/credentials.ts'
+import { isSameSession, type ReadCredentials } from '../../session/credentials.ts'
 import type { LocalAgentHost } from '../host/handle.ts'
 
 interface HostsOptions {
@@ -60,16 +60,12 @@ export function createHostedCodexHosts({ folder, origin, credentials, generation
       const closesBefore = closes
 
       function assertCurrent(): void {
-        const now = credentials()
         const isSame =
           isAccepting &&
           closes === closesBefore &&
           session !== null &&
-          session.organizationId !== null &&
-          now?.token === session.token &&
-          now.userId === session.userId &&
-          now.organizationId === session.organizationId &&
-          scope.organizationId === now.organizationId &&
+          isSameSession(credentials(), session) &&
+          scope.organizationId === session.organizationId &&
           scope.generation === generation()
         if (!isSame) throw new Error(changed)
       }
