@@ -4,7 +4,7 @@ import {
   type DevToolsResult,
   DevToolsTimeout,
 } from '#shared/devtools/calls.ts'
-import { abortable } from '../../device/abortable.ts'
+import { abortable } from '#shared/abortable.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
 import { ToolRefusal } from '../operations/tool-result.ts'
 import type { CdpClient, CdpMethod } from './devtools-client.ts'

@@ -3,7 +3,7 @@ import type { ApprovalDecision, LocalApprovalRequest } from '#machine/device/con
 import { hasAtMostBytes } from '#shared/checks.ts'
 import { type Clock, pause, systemClock } from '#shared/clock.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
-import { abortable } from '../abortable.ts'
+import { abortable } from '#shared/abortable.ts'
 import { type LocalDeviceAccess, type LocalSetup, LocalSetupRefused } from './local-access.ts'
 
 export interface WatcherQuestions {

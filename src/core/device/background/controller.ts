@@ -5,7 +5,7 @@ import { normalizeConnectionTarget } from '#machine/device/target.ts'
 import { pause } from '#shared/clock.ts'
 import type { BackgroundStartup } from '../../login-services/resolve.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
-import { abortable } from '../abortable.ts'
+import { abortable } from '#shared/abortable.ts'
 import { type DeviceOwnerRecord, openDeviceOwnerStore, type StoredOwner } from '../records/owner-store.ts'
 
 export interface BackgroundStartupStatus {

@@ -9,7 +9,7 @@ import { createPrivateFile, ensurePrivateFolder } from '#machine/private-files.t
 import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
-import { abortable } from '../abortable.ts'
+import { abortable } from '#shared/abortable.ts'
 
 const texts: StoredFileTexts = {
   unsafeFolder: 'Unsafe device control directory',

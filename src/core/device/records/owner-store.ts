@@ -13,7 +13,7 @@ import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
-import { abortable } from '../abortable.ts'
+import { abortable } from '#shared/abortable.ts'
 
 /** Who connected this computer, and as which registration. */
 export interface DeviceOwnerRecord {

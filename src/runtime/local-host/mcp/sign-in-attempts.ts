@@ -1,6 +1,6 @@
+import { abortable } from '#shared/abortable.ts'
 import { required } from '../refusal.ts'
 import type { McpServer } from './configuration.ts'
-import { orAborted } from './or-aborted.ts'
 import type { McpServers } from './servers.ts'
 import { SignInNeeded } from './sign-in-needed.ts'
 import type { SignInStore } from './sign-in-store.ts'
@@ -24,7 +24,7 @@ export function createSignInAttempts(servers: McpServers, signIns: SignInStore) 
   async function run(server: McpServer, attempt: Attempt): Promise<void> {
     const signal = AbortSignal.any([attempt.ending.signal, AbortSignal.timeout(attemptLimitMs)])
     try {
-      await orAborted(servers.open(server), signal)
+      await abortable(signal, () => servers.open(server))
     } catch (need) {
       if (!(need instanceof SignInNeeded) || server.way?.kind !== 'web') throw need
       const { signIn } = await import('./sign-in.ts')

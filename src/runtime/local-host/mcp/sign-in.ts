@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { auth, type OAuthClientProvider, type OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
-import { orAborted } from './or-aborted.ts'
+import { abortable } from '#shared/abortable.ts'
 import { awaitSignIn } from './sign-in-callback.ts'
 import type { SignInNeeded } from './sign-in-needed.ts'
 import { secureFetch, type ServerSignIn } from './sign-in-store.ts'
@@ -46,9 +46,9 @@ export async function signIn(
     fetchFn: (url: string | URL, init?: RequestInit) => secureFetch(url, { ...init, signal }),
   }
   try {
-    await orAborted(auth(provider, options), signal)
-    const authorizationCode = await orAborted(callback.code, signal)
-    await orAborted(auth(provider, { ...options, authorizationCode }), signal)
+    await abortable(signal, () => auth(provider, options))
+    const authorizationCode = await abortable(signal, () => callback.code)
+    await abortable(signal, () => auth(provider, { ...options, authorizationCode }))
     return { discovery: discovery!, client: client!, tokens: tokens! }
   } finally {
     await callback.close()

@@ -1,9 +1,9 @@
+import { abortable } from '#shared/abortable.ts'
 import { pause } from '#shared/clock.ts'
 import type { InferenceConnection, LocalAsset } from '#shared/local-agents/records.ts'
 import type { CodexServer } from '../codex/server.ts'
 import type { ConnectionStore, OpenConnection } from '../inference/connections.ts'
 import { isLineFault } from '../post-json.ts'
-import { orAborted } from '../mcp/or-aborted.ts'
 import type { McpServers } from '../mcp/servers.ts'
 import type { AgentStore } from '../storage/agents.ts'
 import type { AssetStore } from '../storage/assets.ts'
@@ -70,7 +70,7 @@ export function createOpenClawRuntime(collaborators: {
   const { agents, connections, turns, assets, codex, servers } = collaborators
 
   const toolsFor = async ({ turn, desktopBrowser }: TurnToRun, signal: AbortSignal): Promise<AgentTools> =>
-    offerTools(turn.threadId, desktopBrowser, await orAborted(servers.usable(), signal))
+    offerTools(turn.threadId, desktopBrowser, await abortable(signal, () => servers.usable()))
 
   async function workThroughCodex(
     turnToRun: TurnToRun,
