@@ -53,7 +53,6 @@ export interface Device {
   readonly user_browser_access?: string
   readonly control_delivery_policy?: DeliveryPolicy
   readonly control_spawn_policy?: AgentSessionPolicy
-  readonly [member: string]: unknown
 }
 
 export interface DevicesPage {
