@@ -2,7 +2,12 @@ import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import type { Platform } from '#platform/contract.ts'
 import { pause } from '#shared/clock.ts'
-import { mainProfileDirectory, type RunningHost, startLocalHost } from '../local-agents/host/start-host.ts'
+import {
+  greetPatiently,
+  mainProfileDirectory,
+  type RunningHost,
+  startLocalHost,
+} from '../local-agents/host/start-host.ts'
 import { createProviderKeyStore } from '../local-agents/provider-keys.ts'
 import { isLocalStartupEnabled } from '../local-agents/startup/marker.ts'
 import type { ShippedRuntime } from '../runtime-archive/pin.ts'
@@ -44,7 +49,7 @@ export function runLocalAgentSupervisor(platform: Platform, runtime: ShippedRunt
     for (;;) {
       await pause(watchMs, ending.signal)
       if (!(await isLocalStartupEnabled(userData))) return 0
-      const now = await client.request('hello')
+      const now = await greetPatiently(client)
       if (now.pid !== hello.pid || now.build !== hello.build) return 1
     }
   }

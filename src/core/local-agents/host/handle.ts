@@ -164,8 +164,8 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     const limitMs = child ? ownClosingLimitMs : closingLimitMs
     try {
       const isStopped = await Promise.race([stopped, pause(limitMs).then(() => false)])
-      // It hangs. Nobody else could use it any more, and the application cannot wait for it.
-      if (!isStopped) {
+      // The application cannot wait for it. One that may go on alone can be slow in the middle of its work.
+      if (!isStopped && (force || child)) {
         child?.kill('SIGKILL')
         await endLockHolder(join(directory, 'catalog.sqlite'))
       }

@@ -35,12 +35,25 @@ export interface RunningHost {
 
 export const mainProfileDirectory = (userData: string) => join(userData, 'local-agents')
 
+const patienceMs = 15_000
 const isTimeout = (error: unknown) => error instanceof DOMException && error.name === 'TimeoutError'
+
+/** A busy machine makes everybody slow, and an agent may be in the middle of its work. */
+export async function greetPatiently(client: LocalHostRequester): Promise<LocalHostHello> {
+  try {
+    return await client.request('hello')
+  } catch (error) {
+    if (!isTimeout(error)) throw error
+    return waitForLocalHost(client, { limitMs: patienceMs }).catch(() => {
+      throw error
+    })
+  }
+}
 
 /** Who runs already. A host that holds its files and does not answer is ended: nobody could use it, or replace it. */
 async function greetRunningHost(client: LocalHostRequester, profile: LocalProfile): Promise<LocalHostHello | null> {
   try {
-    return await client.request('hello')
+    return await greetPatiently(client)
   } catch (error) {
     if (isTimeout(error)) await endLockHolder(profile.database)
     else if (!isHostUnreachable(error) && !(error instanceof InvalidHostKey)) throw error
