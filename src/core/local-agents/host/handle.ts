@@ -11,7 +11,7 @@ import { ignoreFailure } from '../../ignore-failure.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 import { SpokenFailure } from '../../spoken-failure.ts'
 import type { ProviderKeyStore } from '../provider-keys.ts'
-import { mainProfileDirectory, type RunningHost, startLocalHost } from './start-host.ts'
+import { isTimeout, mainProfileDirectory, type RunningHost, startLocalHost } from './start-host.ts'
 
 interface HandleOptions {
   readonly userData: string
@@ -195,7 +195,10 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       if (client) await options.restoreHostedInference?.(client)
     },
     async ensureRunning() {
-      await host.request('hello')
+      await host.request('hello').catch((error: unknown) => {
+        // It runs and is only slow, for which what is asked of it next has more patience.
+        if (!isTimeout(error)) throw error
+      })
     },
     shutdown(force = false) {
       isClosed = true

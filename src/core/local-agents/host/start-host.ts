@@ -36,7 +36,7 @@ export interface RunningHost {
 export const mainProfileDirectory = (userData: string) => join(userData, 'local-agents')
 
 const patienceMs = 15_000
-const isTimeout = (error: unknown) => error instanceof DOMException && error.name === 'TimeoutError'
+export const isTimeout = (error: unknown) => error instanceof DOMException && error.name === 'TimeoutError'
 
 /** A busy machine makes everybody slow, and an agent may be in the middle of its work. */
 export async function greetPatiently(client: LocalHostRequester): Promise<LocalHostHello> {
