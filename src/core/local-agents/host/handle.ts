@@ -188,7 +188,9 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     },
     async lockHostedInference(closedKeys) {
       const [client, locked] = await Promise.all([startedHost(), closedKeys])
-      if (client && locked.length > 0) await client.request('lockQuillmarInference', { keys: locked })
+      if (!client || locked.length === 0) return
+      // Their bridges are closed already, so nobody needs to wait for a host that stands still.
+      await Promise.race([client.request('lockQuillmarInference', { keys: locked }), pause(closingLimitMs)])
     },
     async refreshHostedInference() {
       const client = isClosed ? null : await startedHost()
