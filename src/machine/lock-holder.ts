@@ -1,6 +1,14 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readdir, readFile, readlink, realpath, stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { pause } from '#shared/clock.ts'
 import { isMissing } from './private-files.ts'
+
+async function hasOpen(pid: number, file: string): Promise<boolean> {
+  const folder = `/proc/${pid}/fd`
+  const names = await readdir(folder).catch(() => [])
+  const files = await Promise.all(names.map((name) => readlink(join(folder, name)).catch(() => null)))
+  return files.includes(file)
+}
 
 /**
  * The process that holds the lock of a database file, or null. The file is looked at by its name only: reading it here
@@ -10,12 +18,14 @@ async function lockHolderOf(path: string): Promise<number | null> {
   if (process.platform !== 'linux') return null
   try {
     const { ino } = await stat(path)
-    const locks = await readFile('/proc/locks', 'utf8')
-    const holder = locks
-      .split('\n')
-      .map((line) => line.trim().split(/\s+/))
-      .find((fields) => fields[1] === 'POSIX' && fields[5]?.endsWith(`:${ino}`))
-    return holder ? Number(holder[4]) : null
+    const file = await realpath(path)
+    const locks = (await readFile('/proc/locks', 'utf8')).split('\n').map((line) => line.trim().split(/\s+/))
+    for (const fields of locks) {
+      if (fields[1] !== 'POSIX' || !fields[5]?.endsWith(`:${ino}`)) continue
+      // Files of other file systems have the same numbers.
+      if (await hasOpen(Number(fields[4]), file)) return Number(fields[4])
+    }
+    return null
   } catch (error) {
     if (isMissing(error)) return null
     throw error
