@@ -70,9 +70,9 @@ export function useTools(client: LocalAgentClient, threadId: string, onConfigura
 
   const changeFile = (action: 'choose' | 'remove') =>
     run(async (signal) => {
-      const answer = await pageBridge.editLocalMcpConfiguration?.(action)
-      // Undefined: the person has closed the file chooser.
-      if (answer === undefined || signal.aborted) return
+      const answer = (await pageBridge.editLocalMcpConfiguration?.(action)) ?? null
+      // No choice: the person has closed the file chooser, and the old file holds.
+      if ((action === 'choose' && !answer) || signal.aborted) return
       file.begin()({ configuration: answer, readError: null })
       onConfigurationChange?.()
       await refresh()
