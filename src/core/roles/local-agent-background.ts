@@ -8,6 +8,7 @@ import {
   type RunningHost,
   startLocalHost,
 } from '../local-agents/host/start-host.ts'
+import { createMcpSignInKey } from '../local-agents/mcp/sign-in-key.ts'
 import { createProviderKeyStore } from '../local-agents/provider-keys.ts'
 import { isLocalStartupEnabled } from '../local-agents/startup/marker.ts'
 import type { ShippedRuntime } from '../runtime-archive/pin.ts'
@@ -66,8 +67,9 @@ export function runLocalAgentSupervisor(platform: Platform, runtime: ShippedRunt
     const running = (await starting)!
     if (running.hello.pid === child?.pid) {
       const protection = createProtectedStorage(platform.secretStore, app.platform, { onlyExistingKey: true })
-      const keys = createProviderKeyStore(join(mainProfileDirectory(userData), 'provider-keys'), protection)
-      await keys.restoreInBackground(running.client)
+      const folder = mainProfileDirectory(userData)
+      await createProviderKeyStore(join(folder, 'provider-keys'), protection).restoreInBackground(running.client)
+      await createMcpSignInKey(join(folder, 'mcp-sign-ins.key'), protection)(running.client).catch(() => undefined)
     }
     return watch(running)
   }
