@@ -34,7 +34,11 @@ export function createPageGate(collaborators: {
   }
   return async (method: LocalHostMethod, input: unknown): Promise<unknown> => {
     const route = routes[method]
-    if (route) return localHost.withClient((host) => route(host, input))
+    if (route) {
+      // One that has ended for want of work is started before anything is written here.
+      await localHost.ensureRunning()
+      return localHost.withClient((host) => route(host, input))
+    }
     // The host checks what the page gave it, as it does for everybody.
     const given = (input === undefined ? [] : [input]) as Parameters<LocalHostMethods[typeof method]>
     return (await localHost.host.request(method, ...given)) as LocalHostAnswer<typeof method>

@@ -140,9 +140,10 @@ export function createLocalAgentServices(core: CoreServices) {
     },
     'localQuillmarInference.connect'(_, model) {
       assertSignedIn()
-      return withAnalytics('saveQuillmarInference', { model }, () =>
-        localHost.withClient((host) => inference.connect(host, model)),
-      )
+      return withAnalytics('saveQuillmarInference', { model }, async () => {
+        await localHost.ensureRunning()
+        return localHost.withClient((host) => inference.connect(host, model))
+      })
     },
     'localMcpOAuth.connect'(_, threadId, serverName) {
       assertSignedIn()
