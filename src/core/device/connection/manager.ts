@@ -180,7 +180,8 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
       next.abort(error)
       await (newLease as OwnerLease | null)?.close(false).catch(() => undefined)
       const token = startedToken as string | null
-      if (token !== null) {
+      // What was connected before stays so.
+      if (token !== null && !device) {
         const end = wasPaused() ? pauseDeviceService : stopDeviceService
         await stops.run(() => end(profile, token)).catch(() => undefined)
       }
