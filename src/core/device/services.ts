@@ -137,13 +137,14 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
       await consent.close()
       const device = await connectOrReconnectDevice(connection, assertCurrent)
       consent.restore(device?.id ?? previous)
-      if (device) await consent.watcher?.initialize()
+      // Connected it is, whatever becomes of the setup.
       synchronization.setWarning(null)
+      if (device) await consent.watcher?.initialize()
       // Also after the person had ended all device work.
       ignoreFailure(background.reconcile())
       return device
     } catch (error) {
-      consent.restore(previous)
+      if (consent.deviceId === null) consent.restore(previous)
       if (error instanceof DeviceRevokedError) return { error: 'revoked' }
       throw error
     } finally {

@@ -18,6 +18,14 @@ export function createConsent(options: {
   track(work: Promise<unknown>): void
 }): Consent {
   let open: { readonly deviceId: string; readonly watcher: LocalApprovalWatcher } | null = null
+
+  function close(): Promise<void> {
+    const closed = open?.watcher.close() ?? Promise.resolve()
+    open = null
+    options.track(closed)
+    return closed
+  }
+
   return {
     get deviceId() {
       return open?.deviceId ?? null
@@ -26,22 +34,16 @@ export function createConsent(options: {
       return open?.watcher ?? null
     },
     restore(deviceId) {
-      if (deviceId === null) {
-        open = null
-        return
-      }
+      if (deviceId === null) return ignoreFailure(close())
       if (options.isLeaving() || open?.deviceId === deviceId) return
       const access = options.find(deviceId)
       if (!access) return
+      // Two that watch would ask everything twice.
+      ignoreFailure(close())
       const watcher = createLocalApprovalWatcher(access, options.questionsFor(access))
       open = { deviceId, watcher }
       ignoreFailure(watcher.watch())
     },
-    close() {
-      const closed = open?.watcher.close() ?? Promise.resolve()
-      open = null
-      options.track(closed)
-      return closed
-    },
+    close,
   }
 }
