@@ -41,6 +41,9 @@ function preferenceOf({ id, pairing_generation: generation, control_delivery_pol
 const compareAge = (first: ControlDeliveryPreference, second: ControlDeliveryPreference): number =>
   first.pairingGeneration - second.pairingGeneration || first.observedVersion - second.observedVersion
 
+/** What may pass, such as a sign-in that has just ended, is none. */
+const isRefusal = (status: number) => status >= 400 && status < 500 && ![401, 408, 429].includes(status)
+
 const members = ['version', 'deviceId', 'pairingGeneration', 'observedVersion', 'restricted']
 
 export function createControlDeliveryPreferenceStore(profile: DeviceProfile): ControlDeliveryPreferenceStore {
@@ -114,7 +117,7 @@ export function createControlDeliveryPreferenceStore(profile: DeviceProfile): Co
         await write({ ...observed, restricted }, assertCurrent)
         if (restricted === observed.restricted) return device
 
-        const { data } = await api.request({
+        const { data, status } = await api.request({
           method: 'POST',
           path: '/{id}/control_delivery_policy',
           params: { id: device.id },
@@ -122,6 +125,11 @@ export function createControlDeliveryPreferenceStore(profile: DeviceProfile): Co
           signal,
         })
         assertCurrent()
+        if (age === 0 && isRefusal(status)) {
+          // Sent again for ever, it would keep this computer from connecting.
+          await write(observed, assertCurrent)
+          return device
+        }
         const changed = isRegistryAnswer(data) ? data.device : null
         const isConfirmed =
           isDeviceRecord(changed) &&
