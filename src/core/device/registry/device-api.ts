@@ -17,6 +17,9 @@ export interface DeviceApi {
   request(call: DeviceCall): Promise<DeviceAnswer>
 }
 
+/** A line that has died would keep everything waiting that connects this computer again. */
+const answerTimeoutMs = 30_000
+
 export function createDeviceApi(
   client: ServiceClient,
   credentials: SessionCredentials & { readonly organizationId: string },
@@ -30,6 +33,7 @@ export function createDeviceApi(
         path: `/devices${call.path}`,
         params: { organizationId, ...call.params },
         headers: bearer(credentials),
+        signal: AbortSignal.any([AbortSignal.timeout(answerTimeoutMs), ...(call.signal ? [call.signal] : [])]),
       })
       return { data: isObject(data) ? data : null, status: response.status }
     },
