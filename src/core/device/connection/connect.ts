@@ -120,8 +120,9 @@ export async function connectService(
   const device = await preference.reconcile(paired, api, currency.signal, currency.assertCurrent)
   const entrypoint = await current(currency, installService(options))
   const token = await current(currency, openControlSecretStore(profile, protection, currency.signal).loadOrCreate())
-  started(token)
+  // One of a newer version refuses, and goes on for its own window.
   await ensureService(options, { token, entrypoint }, currency)
+  started(token)
   const intent = await current(currency, askForTarget(api, device, currency))
   const { ok } = await current(currency, sendControlRequest(profile, token, { kind: 'connect', intent }))
   if (!ok) throw new Error('Could not connect this computer')
