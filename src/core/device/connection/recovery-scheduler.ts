@@ -20,16 +20,21 @@ export function createDeviceRecoveryScheduler(options: {
   const { needed, recover, now = () => performance.now() } = options
   let failures = 0
   let earliest = 0
+  let isTrying = false
   let timer: NodeJS.Timeout | undefined
 
   const attempt = singleFlight(async () => {
+    isTrying = true
     await recover().catch(() => undefined)
+    isTrying = false
     failures = needed() ? failures + 1 : 0
     earliest = failures > 0 ? now() + Math.min(longestPauseMs, firstPauseMs * 2 ** (failures - 1)) : 0
     return true
   })
 
   async function run(isForced: boolean): Promise<boolean> {
+    // Meanwhile nothing more is needed, which does not mean that it has succeeded.
+    if (isTrying) return attempt()
     if (!needed()) {
       failures = 0
       earliest = 0
