@@ -15,7 +15,7 @@ import { createDeviceSynchronization } from './connection/synchronize.ts'
 import { chooseProjectFolders } from './project-folders.ts'
 import { DeviceRevokedError } from './registry/pair-device.ts'
 
-const unknownBackground = { supported: false, enabled: false, canChange: false, deviceId: null, pending: false }
+const unknownBackground = { supported: false, enabled: false, canChange: false, pending: false }
 const closing = 'Quillmar is closing or updating'
 
 /** This computer as a device of the organization. Loaded once the window stands. */
@@ -115,7 +115,9 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     const { warning } = synchronization
     const control = warning ? null : await connection.helperControl().catch(() => null)
     // What is wrong with the background must not hide the rest.
-    const status = await background.status().catch(({ message }: Error) => ({ ...unknownBackground, message }))
+    const status = await background.status().catch(({ message }: Error) => {
+      return { ...unknownBackground, deviceId: ownDevice()?.deviceId ?? null, message }
+    })
     return {
       ...status,
       pending: status.pending || connection.busy,

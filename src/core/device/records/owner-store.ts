@@ -81,7 +81,7 @@ export interface DeviceOwnerStore {
     assertCurrent: () => void,
     signal?: AbortSignal,
   ): Promise<StoredOwner>
-  /** With a digest only that version. False when it is not there. */
+  /** With a digest only that version: false when it is not there. */
   clear(kind: OwnerRecordKind, digest?: string): Promise<boolean>
 }
 
@@ -145,8 +145,11 @@ export function openDeviceOwnerStore(profile: DeviceProfile, protection: Protect
     },
     clear: (kind, digest) =>
       writes.run(async () => {
-        const stored = await readStoredFile(pathOf(kind), texts)
-        if (!stored || (digest !== undefined && digestOf(stored.content) !== digest)) return false
+        if (digest !== undefined) {
+          const stored = await readStoredFile(pathOf(kind), texts)
+          if (!stored || digestOf(stored.content) !== digest) return false
+        }
+        // Also one that nobody can read: a sign-out must not fail for it.
         await rm(pathOf(kind), { force: true })
         return true
       }),
