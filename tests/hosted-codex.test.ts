@@ -156,18 +156,22 @@ test('an agent takes over a conversation, writes in it, and a sign-out ends ever
   const threads = await call(application, 'hostedCodex.request', scope, agentId, { method: 'threads' })
   const [{ nativeId }] = threads as [LocalConversationRecord]
   const text = `slowly: ${Array.from({ length: 90 }, (_, place) => place).join(' ')}`
-  const parameters = { thread_id: nativeId, text }
-  const order = (command: string, agent = agentId) =>
-    house.service.deviceWork.order({ deviceId, agentId: agent, command, parameters })
-  expect(await order('turns.start')).toMatchObject({ state: 'completed' })
+  const order = (command: string, given = {}) =>
+    house.service.deviceWork.order({ deviceId, agentId, command, parameters: { thread_id: nativeId, ...given } })
+  expect(await order('turns.start', { text })).toMatchObject({ state: 'completed' })
   await page.getByText('Codex is working on another turn.').waitFor()
   await page.keyboard.type('Me too')
   expect(await button(page, /^Send/).isDisabled()).toBe(true)
-  await eventually(async () => expect((await said()).at(-1)).toMatch(/^0 1 .* 89$/))
+  await eventually(async () => expect((await said()).at(-1)).toMatch(/^0 1 2/))
+  const { result } = await order('threads.read')
+  const turn = { turn_id: result?.active_turn }
+  expect(result?.messages).toContainEqual({ ...turn, id: expect.any(String), role: 'user', text })
+  expect(await order('turns.interrupt', turn)).toMatchObject({ state: 'completed' })
   await eventually(async () => expect(await button(page, /^Send/).isDisabled()).toBe(false))
   await page.keyboard.press('Enter')
   await eventually(async () => expect((await said()).slice(-2)).toEqual(['Me too', 'Me too']))
-  expect(await said()).toHaveLength(6)
+  // Codex keeps no reply that was stopped.
+  expect(await said()).toHaveLength(5)
 
   // In the middle of a turn, and with a host that hangs.
   await page.keyboard.type('run: sleep 62.9')

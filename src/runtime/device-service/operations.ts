@@ -25,7 +25,7 @@ export function createOperations(
 ) {
   function prepareCommand(work: DeviceWork): PreparedCommand {
     const { command } = work.invocation
-    if (isThreadCommand(command)) return threads.prepare(work, parametersOf(work))
+    if (isThreadCommand(command)) return threads.prepare(command, work, parametersOf(work))
     const prepare = systemCommands.get(command)
     if (!prepare) throw new Error('This computer does not offer this kind of work')
     return prepare(parametersOf(work))

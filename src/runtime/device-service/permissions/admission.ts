@@ -100,12 +100,15 @@ function readHarnessInput(text: string): JsonObject {
   return input
 }
 
-function readWork(text: string): JsonObject {
-  if (!hasAtMostBytes(text, 4096)) throw new Error('Local request is too large for approval')
+function readWork(text: string, longest = 4096): JsonObject {
+  if (!hasAtMostBytes(text, longest)) throw new Error('Local request is too large for approval')
   const parameters = parseJson(text || '{}')
   if (!isObject(parameters)) throw new Error('Invalid local request')
   return parameters
 }
+
+/** In bytes: more than the message box takes. */
+const longestMessage = 1024 * 1024
 
 /** What a command needs of the person and of the cloud's grant. */
 interface CommandRule {
@@ -130,10 +133,22 @@ const worker = { capability: 'harnesses', isMachineOnly: true } as const
 const computerCommand = 'embedded.quillmar.computer.run.v1'
 const systemRules = { 'system.which': look, 'system.run.prepare': look, 'system.run': inFolder } as const
 /** In a conversation with Codex, which works in a folder of its own. */
-const threadRules = { 'threads.adopt': inFolder, 'threads.read': look, 'turns.start': inFolder } as const
+const threadRules = {
+  'threads.adopt': inFolder,
+  'threads.read': look,
+  'threads.rename': inFolder,
+  'threads.archive': inFolder,
+  'threads.unarchive': inFolder,
+  // Whoever leaves, or stops, needs no yes.
+  'threads.release': look,
+  'threads.end': look,
+  'turns.start': { ...inFolder, read: (text: string) => readWork(text, longestMessage) },
+  'turns.interrupt': look,
+} as const
 
 export type SystemCommand = keyof typeof systemRules
-export const isThreadCommand = (command: string): boolean => Object.hasOwn(threadRules, command)
+export type ThreadCommand = keyof typeof threadRules
+export const isThreadCommand = (command: string): command is ThreadCommand => Object.hasOwn(threadRules, command)
 
 const rules = new Map<string, CommandRule>(
   Object.entries({

@@ -128,6 +128,27 @@ export async function readThreadMessages(
   return newestFirst.toReversed()
 }
 
+/** A part of a conversation for the person's other screens, the newest without a cursor. Turns are never parted. */
+export async function readThreadPage(codex: CodexConnection, threadId: string, cursor?: unknown, limit?: unknown) {
+  const thread = object((await codex.call('thread/read', { threadId })).thread)
+  const params = { threadId, itemsView: 'full', limit: Number.isSafeInteger(limit) ? limit : 10 }
+  const from = filledText(cursor)
+  const { data, nextCursor } = await codex.call('thread/turns/list', { ...params, ...(from && { cursor: from }) })
+  const turns = listOf(data).toReversed()
+  const name = filledText(thread?.name) ?? filledText(thread?.preview)
+  return {
+    thread: { id: threadId, provider: 'codex', can_rename: true, ...(name && { name }) },
+    messages: turns.flatMap((turn) =>
+      itemsOf(turn).flatMap((item) => {
+        const message = messageOf(item)
+        return message?.text ? [{ ...message, id: item.id, turn_id: turn.id }] : []
+      }),
+    ),
+    next_cursor: filledText(nextCursor) ?? null,
+    active_turn: filledText(turns.find(({ status }) => status === 'inProgress')?.id) ?? null,
+  }
+}
+
 const mostThreads = 300
 
 /** The conversations that Codex keeps, the newest first. */
