@@ -1,9 +1,9 @@
 import { once } from 'node:events'
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { connect as connectTo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { pauseDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
 import { type LocalApprovalRequest, toLine } from '#machine/device/control-protocol.ts'
 import { isRunning } from '#machine/lock-holder.ts'
@@ -83,6 +83,29 @@ test('what was allowed runs, and everything else is refused with its sentence', 
     invocation: { ...invocation, paramsJSON: JSON.stringify({ command: ['id'], cwd: project }) },
   }))
   expect(other).toMatchObject({ error: 'Local request binding changed' })
+})
+
+test('a coding tool works on a task where the whole computer is lent', async () => {
+  const computer = await lendComputer()
+  const { ask, home, project, order } = computer
+  vi.stubEnv('SHELL', '/bin/sh')
+  await writeFile(join(home, '.profile'), `PATH="${home}:/usr/bin:/bin"`)
+  await writeFile(join(home, 'claude'), '#!/bin/sh\n[ "$1" = auth ] || { pwd; cat; }\n')
+  await chmod(join(home, 'claude'), 0o700)
+  await connect(computer)
+  const task = { prompt: '--version', cwd: project }
+  const run = () => order('embedded.quillmar.claude.run.v1', task)
+  await computer.allow('projects', [agentId], project)
+  expect(await run()).toMatchObject({ error: 'Local tasks are not allowed for this computer' })
+  await computer.allow('machine', [], home)
+  expect(await run()).toMatchObject({ state: 'completed', result: { text: `${project}\n--version` } })
+  expect(await order('embedded.quillmar.codex.run.v1', task)).toMatchObject({
+    error: 'Codex is not installed on this computer',
+  })
+  await vi.waitFor(async () => {
+    const providers = [{ state: 'not-installed' }, { provider: 'claude', state: 'ready' }]
+    expect(await ask('status')).toMatchObject({ status: { local: { providers } } })
+  }, 10_000)
 })
 
 test('whoever was not trusted waits for the person, one after another', async () => {

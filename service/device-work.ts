@@ -147,10 +147,11 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
 
   function workFor({ deviceId, agentId, command, parameters }: CommandOrder): Work {
     const [organization, device] = findDevice(deviceId) ?? []
+    const capability = command.startsWith('embedded.') ? 'harnesses' : 'processes'
     const grant = organization?.deviceGrants.find(
       (one) => one.deviceId === deviceId && one.agent_id === agentId && !one.revoked_at,
     )
-    if (!organization || !device || device.revoked_at || !grant?.capabilities.includes('processes')) {
+    if (!organization || !device || device.revoked_at || !grant?.capabilities.includes(capability)) {
       throw new Error('The agent may not use this computer.')
     }
     const invocation = {
@@ -169,7 +170,7 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
         pairing_generation: device.pairing_generation,
         environment: device.environment,
         channel: device.channel,
-        capability: 'processes',
+        capability,
         invocation_id: invocation.id,
         command,
         request_hash: invocationHash(invocation),

@@ -90,7 +90,7 @@ export async function lendComputer(): Promise<LentComputer> {
   })
   const signature = identity.signPayload(pairing.payload)
   const { device } = await devices(`/pairings/${pairing.id}/complete`, { token: pairing.token, signature })
-  await devices(`/${device.id}/grants`, { agent_id: agentId, capabilities: ['processes'] })
+  await devices(`/${device.id}/grants`, { agent_id: agentId, capabilities: ['processes', 'harnesses'] })
   const { connection } = await devices(`/${device.id}/desktop_connection`, { transport: 'https-control-v1' })
   const target: DeviceConnectionTarget = { organizationId, connection }
   const binding: DeviceBinding = {

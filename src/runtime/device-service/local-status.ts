@@ -1,5 +1,5 @@
 import type { DeviceBinding } from '#machine/device/binding.ts'
-import type { LocalDeviceStatus } from '#shared/device-status.ts'
+import type { CodingToolStatus, LocalDeviceStatus } from '#shared/device-status.ts'
 import type { LocalPermissions } from '#machine/device/local-permissions.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 
@@ -13,8 +13,12 @@ export const isBindingOf = (binding: DeviceBinding, { organizationId, connection
 export function localStatusOf(
   setup: LocalPermissions | null,
   target: DeviceConnectionTarget | null,
+  providers: readonly CodingToolStatus[],
 ): LocalDeviceStatus {
   if (!setup || !target || !isBindingOf(setup.binding, target)) return { enabled: false, access: 'projects', roots: [] }
   const { binding, access, roots } = setup
-  return { binding, enabled: roots.length > 0, access, roots: roots.map(({ path }) => path) }
+  const enabled = roots.length > 0
+  // With single projects they are refused.
+  const tools = enabled && access === 'machine' && { providers }
+  return { binding, enabled, access, roots: roots.map(({ path }) => path), ...tools }
 }

@@ -6,6 +6,7 @@ import { type Admissions, isThreadCommand } from './permissions/admission.ts'
 import type { Approvals, Question } from './approvals.ts'
 import type { DeviceWork, WorkReport } from './cloud/work.ts'
 import type { RelayThreads } from './codex/relay-threads.ts'
+import type { CodingTools } from './commands/coding-tools.ts'
 import { type PreparedCommand, systemCommands } from './commands/system-commands.ts'
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
@@ -22,10 +23,13 @@ export function createOperations(
   admissions: Admissions,
   approvals: Approvals,
   threads: RelayThreads,
+  tools: CodingTools,
 ) {
   function prepareCommand(work: DeviceWork): PreparedCommand {
     const { command } = work.invocation
     if (isThreadCommand(command)) return threads.prepare(command, work, parametersOf(work))
+    const task = tools.prepare(command, parametersOf(work))
+    if (task) return task
     const prepare = systemCommands.get(command)
     if (!prepare) throw new Error('This computer does not offer this kind of work')
     return prepare(parametersOf(work))

@@ -14,10 +14,12 @@ import { type DeviceConnectionTarget, normalizeConnectionTarget, validateFreshTa
 import { type Approvals, createApprovals } from './approvals.ts'
 import { type CloudLink, openCloudLink } from './cloud/link.ts'
 import { openRelayThreads, type RelayThreads } from './codex/relay-threads.ts'
+import { createCodingTools } from './commands/coding-tools.ts'
 import { fitsAnswer } from './control/answer-size.ts'
 import { isBindingOf, localStatusOf } from './local-status.ts'
 import { createOperations } from './operations.ts'
 import { createOwners, type Owners } from './owners.ts'
+import { createPersonPrograms } from '../local-host/native/person-environment.ts'
 
 const endLimitMs = 5_000
 
@@ -70,9 +72,11 @@ export async function createDeviceService(
   )
   const authorities = createMachineAuthorities(permissions.state)
   const approvals = createApprovals((pending) => fitsAnswer({ ok: true, status: status(), pending }))
-  const threads = await openRelayThreads(profile, permissions)
+  const programs = createPersonPrograms()
+  const tools = createCodingTools(programs)
+  const threads = await openRelayThreads(profile, permissions, programs)
   const admissions = createAdmissions(permissions.state, authorities)
-  const carryOut = createOperations(journal, admissions, approvals, threads)
+  const carryOut = createOperations(journal, admissions, approvals, threads, tools)
   const owners = createOwners(end)
   let closed: Promise<unknown> = Promise.resolve()
   let link: CloudLink | null = null
@@ -83,6 +87,13 @@ export async function createDeviceService(
 
   function assertStaying(): void {
     if (isLeaving) throw new Error('The device service is ending')
+  }
+
+  /** For the person, who is shown them only where agents may use them. */
+  function checkTools(): void {
+    const { access, enabled } = localStatusOf(permissions.state.current(), targets.load(), [])
+    const isWanted = enabled && access === 'machine' && !permissions.state.isConfiguring && !isLeaving
+    if (isWanted) tools.check().catch(console.error)
   }
 
   function closeLink(): void {
@@ -99,6 +110,7 @@ export async function createDeviceService(
       pairingGeneration: connection.pairing_generation,
     }
     link = openCloudLink(profile, target, (work, ending) => carryOut(scope, work, ending))
+    checkTools()
   }
 
   function status(): DeviceServiceStatus {
@@ -109,7 +121,7 @@ export async function createDeviceService(
       controllers: owners.controllers,
       localControlVersion,
       ...(link?.state ?? { connection: 'none' }),
-      local: localStatusOf(permissions.snapshot(), targets.load()),
+      local: localStatusOf(permissions.snapshot(), targets.load(), tools.statuses()),
     }
   }
 
@@ -133,6 +145,7 @@ export async function createDeviceService(
     })
   }
 
+  permissions.subscribe(checkTools)
   const saved = targets.load()
   if (saved) openLink(saved)
 

@@ -10,6 +10,9 @@ export interface ProgramRun {
   readonly program: string
   readonly args: readonly string[]
   readonly folder: string
+  /** In place of what commands see of ours. */
+  readonly environment?: NodeJS.ProcessEnv
+  readonly input?: string
   readonly limitMs: number
   readonly signal: AbortSignal
 }
@@ -52,16 +55,26 @@ const exitCodeOf = ({ exitCode, signalCode }: ChildProcess): number =>
   exitCode ?? 128 + (signalCode ? constants.signals[signalCode] : 0)
 
 /** Runs a program to its end, with everything that it starts. Rejects with the signal's reason when that fires first. */
-export async function runProgram({ program, args, folder, limitMs, signal }: ProgramRun): Promise<ProgramResult> {
+export async function runProgram({
+  program,
+  args,
+  folder,
+  environment,
+  input,
+  limitMs,
+  signal,
+}: ProgramRun): Promise<ProgramResult> {
   signal.throwIfAborted()
   const child = spawn('/bin/sh', ['-c', guarded, 'sh', program, ...args], {
     cwd: folder,
-    env: commandEnvironment(process.env),
+    env: environment ?? commandEnvironment(process.env),
     detached: true,
-    stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
+    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe', 'pipe'],
   })
   const [, stdout, stderr, guard] = child.stdio as unknown as [null, Readable, Readable, Readable]
   guard.on('error', () => undefined)
+  // It may end without reading it.
+  child.stdin?.on('error', () => undefined).end(input)
   const end = () => guard.destroy()
   const closed = once(child, 'close').catch(() => undefined)
   const output = keepEnd(stdout)
