@@ -29,10 +29,11 @@ export function DeviceDetails({ data, device, own }: DeviceDetailsProps) {
 function OwnDetails({ data, device, own }: DeviceDetailsProps & { own: ThisComputerControl }) {
   const local = thisComputerOf(data).device(device.id)
   const state = useLocalDevice(local)
+  const isClosed = state.status !== null && !state.status.binding
   const pick = pageBridge.pickDeviceProjectFolders
   return (
     <>
-      {state.status && !state.status.binding && <ConnectThisComputer {...own.connect} />}
+      {(isClosed || own.offer) && <ConnectThisComputer {...own.connect} />}
       {(state.status || (own.status && pageBridge.setDeviceBackground)) && (
         <DeviceListGroup label="This computer">
           {state.status && <AgentAccessControl device={local} state={state} />}
