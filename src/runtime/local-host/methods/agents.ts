@@ -85,7 +85,10 @@ export function createAgentMethods(host: Host): Pick<MethodHandlers, AgentMethod
         runtime: checkRuntime(input.runtime, saved?.runtime),
         instructions: checkInstructions(input.instructions ?? saved?.instructions ?? ''),
       }
-      catalog.change(() => agents.save(agent))
+      catalog.change(() => {
+        agents.save(agent)
+        if (saved && saved.name !== agent.name) conversations.renameAgent(agent.id, saved.name, agent.name)
+      })
       return agents.find(agent.id)!
     }),
 

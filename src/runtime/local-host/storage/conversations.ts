@@ -128,6 +128,11 @@ export function createConversationStore({ sql }: Catalog) {
       sql.run`UPDATE conversations SET name = ${name} WHERE id = ${id}`
     },
 
+    /** Those without a name of their own are called as their agent. */
+    renameAgent(agentId: string, from: string, to: string): void {
+      sql.run`UPDATE conversations SET name = ${to} WHERE agent = ${agentId} AND name = ${from}`
+    },
+
     saveNativeId(id: string, nativeId: string): void {
       sql.run`UPDATE conversations SET native = ${nativeId} WHERE id = ${id}`
     },
