@@ -111,6 +111,11 @@ function AgentScreen({ local, agent }: { local: LocalAgentsState; agent: LocalAg
               onWorking={setIsWorking}
               onOpenLink={openPage}
               onOpenView={sidePanel.openView}
+              codexModels={
+                selected.runtime.kind === 'codex'
+                  ? { client: local.store.client, onChoose: conversations.changeModel }
+                  : undefined
+              }
             />
           ) : (
             isRead && <NoConversation isCreating={isCreating} onCreate={() => showDialog(true)} />

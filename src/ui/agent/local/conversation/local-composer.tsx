@@ -161,28 +161,29 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
               onClick={chooseFiles}
             />
           )}
-          {props.codexModels && (
+          {onOpenView && (
+            <IconButton
+              icon={iconRegistry.SlidersHorizontal}
+              label="Agent settings"
+              size="compact"
+              onClick={() => onOpenView('setup')}
+            />
+          )}
+          {props.codexModels ? (
             <CodexModelSwitch
               {...{ client, conversation }}
               models={props.codexModels}
               disabled={locked || !state.isReady || state.isBusy || state.isUndecided}
             />
-          )}
-          {onOpenView && (
-            <>
-              <IconButton
-                icon={iconRegistry.SlidersHorizontal}
-                label="Agent settings"
-                size="compact"
-                onClick={() => onOpenView('setup')}
-              />
+          ) : (
+            onOpenView && (
               <PillTrigger
                 tone="plain"
                 label={modelLabel}
                 aria-label={`Model settings, ${modelLabel}`}
                 onClick={() => onOpenView('model')}
               />
-            </>
+            )
           )}
         </>
       )}
