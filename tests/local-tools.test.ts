@@ -66,10 +66,9 @@ test('a person gives an agent tools and a routine, and both are there after a re
 
   const openPanel = async () => {
     await page.getByRole('list', { name: 'Local Orlets' }).getByRole('button').click()
-    await button(page, 'Agent settings').click()
+    await button(page, 'Integrations').click()
   }
   await openPanel()
-  await button(page, /^Integrations/).click()
   await button(page, 'Choose MCP file').click()
   await button(page, 'Connect').click()
   await page.getByText('Complete sign-in in your browser').waitFor()
@@ -88,7 +87,6 @@ test('a person gives an agent tools and a routine, and both are there after a re
   application = await house.start({ env: environment })
   ;({ page } = application)
   await openPanel()
-  await button(page, /^Integrations/).click()
   await page.getByText('Connected', { exact: true }).waitFor()
   await page.getByRole('tab', { name: 'Activity' }).click()
   await button(page, 'Automations').click()

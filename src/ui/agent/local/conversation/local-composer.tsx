@@ -22,7 +22,12 @@ import { type createPictureLoaders, importFiles } from './files.ts'
 import { type ConversationState, sendStateOf } from './send-rules.ts'
 
 /** The views of the side panel that the message box leads to. */
-export type ComposerView = 'setup' | 'model'
+const viewButtons = [
+  { view: 'skills', icon: iconRegistry.MagicWand, label: 'Skills' },
+  { view: 'apps', icon: iconRegistry.PlugSocket, label: 'Integrations' },
+  { view: 'setup', icon: iconRegistry.SlidersHorizontal, label: 'Agent settings' },
+] as const
+export type ComposerView = (typeof viewButtons)[number]['view'] | 'model'
 
 const commandPrefixes = { codex: ['$'], claude: ['/'], openclaw: ['/', '$'] } as const
 
@@ -161,14 +166,10 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
               onClick={chooseFiles}
             />
           )}
-          {onOpenView && (
-            <IconButton
-              icon={iconRegistry.SlidersHorizontal}
-              label="Agent settings"
-              size="compact"
-              onClick={() => onOpenView('setup')}
-            />
-          )}
+          {onOpenView &&
+            viewButtons.map(({ view, icon, label }) => (
+              <IconButton key={view} icon={icon} label={label} size="compact" onClick={() => onOpenView(view)} />
+            ))}
           {props.codexModels ? (
             <CodexModelSwitch
               {...{ client, conversation }}
