@@ -12,6 +12,7 @@ export function readViewport(): ViewportInfo {
   return { width: innerWidth, height: innerHeight, hidden }
 }
 
+/** A new tab is blank, and complete, until its first page answers. */
 export function isLoaded(): boolean {
-  return Reflect.get(Document.prototype, 'readyState', document) === 'complete'
+  return location.href !== 'about:blank' && Reflect.get(Document.prototype, 'readyState', document) === 'complete'
 }
