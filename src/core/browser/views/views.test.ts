@@ -108,6 +108,8 @@ test('an agent works in the page that the person sees', async () => {
   expect(await views.agent.settle(id, 20_000)).toMatchObject({ title: 'two.example/', loading: false })
   expect(reported.get(id)).toMatchObject({ url: 'https://two.example/' })
   expect(await views.agent.capture(id)).toMatchObject({ format: 'jpeg', width: 600, height: 500 })
+  views.agent.command(id, 'back')
+  expect(await views.agent.settle(id, 20_000)).toMatchObject({ title: 'one.example/', loading: false })
   expect(() => views.agent.navigate(id, 'file:///etc/passwd')).toThrow('Only HTTP and HTTPS pages can be opened')
   views.agent.closeTab(id)
   expect(() => views.resize({ id, generation, bounds })).toThrow('Browser is closed')

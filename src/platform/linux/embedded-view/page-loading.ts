@@ -13,6 +13,8 @@ export interface PageLoading {
   follow(): Promise<unknown>
   navigate(address: string): Promise<void>
   go(step: -1 | 1): Promise<void>
+  /** The page was told to go, and has begun to, if there is somewhere to go. */
+  left(): void
   stop(): Promise<void>
   readTitle(): Promise<void>
   /** The page did not load, and what there is to see is the browser's own. */
@@ -132,6 +134,9 @@ export function createPageLoading(
     async go(step) {
       const entry = await entryAt(step)
       if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    },
+    left() {
+      if (!isBusy) ignore(stopped())
     },
     async stop() {
       await session.send('Page.stopLoading')

@@ -94,13 +94,22 @@ export function createWebView(
     })
     quietly(loaded.finally(() => underway--))
   }
-  const leave = (work: (parts: ViewParts) => Promise<unknown>) =>
-    withParts(async (parts) => {
-      await endIfStuck(parts, patienceMs.leave)
-      hasCrashed = false
-      change({ isStuck: false })
-      await work(parts)
+  const leave = (work: (parts: ViewParts) => Promise<unknown>) => {
+    // At once: whoever waits for the next page would be told of this one.
+    change({ isLoading: true })
+    underway++
+    return withParts(async (parts) => {
+      try {
+        await endIfStuck(parts, patienceMs.leave)
+        hasCrashed = false
+        change({ isStuck: false })
+        await work(parts)
+      } finally {
+        underway--
+        parts.loading.left()
+      }
     })
+  }
 
   const owner: PageOwner = {
     mayNavigate(address) {
