@@ -49,13 +49,15 @@ export interface BrowserHomeProps {
   canOpenTerminal: boolean
   /** There is no other computer to choose. */
   isLocalOnly: boolean
+  /** A Local agent works in the tabs, signed in wherever the person is. */
+  canAgentBrowse: boolean
   onNavigate: (url: string) => void
   onChoose: (destination: Destination) => void
 }
 
 /** What an empty tab offers. */
 export function BrowserHome(props: BrowserHomeProps) {
-  const { location, recents, canOpenTerminal, isLocalOnly, onNavigate, onChoose } = props
+  const { location, recents, canOpenTerminal, isLocalOnly, canAgentBrowse, onNavigate, onChoose } = props
   const offered = tools.filter(({ name }) => props.tools[name])
   const suggested = suggestedPages(recents)
   const choices = (Object.keys(destinations) as Destination[]).filter((each) => each !== 'terminal' || canOpenTerminal)
@@ -68,6 +70,13 @@ export function BrowserHome(props: BrowserHomeProps) {
       className="size-full"
       contentClassName="flex flex-col gap-5 px-5 py-4"
     >
+      {canAgentBrowse && (
+        <Section title="Local browser">
+          <Text as="p" tone="muted">
+            OpenClaw can read and navigate the active tab in this conversation.
+          </Text>
+        </Section>
+      )}
       {!isLocalOnly && (
         <Section title="Browse with">
           <div className="grid grid-cols-2 gap-2 @max-[24rem]/browser:grid-cols-1">

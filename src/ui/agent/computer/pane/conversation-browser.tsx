@@ -230,6 +230,7 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
         tools={props.tools}
         canOpenTerminal={canManageAgent}
         isLocalOnly={localAgent !== null}
+        canAgentBrowse={Boolean(localAgent?.threadId)}
         onNavigate={navigate}
         onChoose={(destination) => choose(destination, focusAddress, localTab)}
       />
