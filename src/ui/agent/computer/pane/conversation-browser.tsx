@@ -67,14 +67,14 @@ export interface ConversationBrowserProps {
 }
 
 const noTabs: readonly never[] = []
-/** Under which the pages visited on this computer are remembered, for all agents. */
-const localScope = 'local'
 const ignoreFailure = () => undefined
 const newTerminalId = () => `terminal:${crypto.randomUUID()}`
 
 /** The pane beside a conversation: web pages on this computer, and the agent's with its browser, screen and shells. */
 export function ConversationBrowser({ api, data, organizationId, agentId, ...props }: ConversationBrowserProps) {
   const { shown, canManageAgent, onClose, local: localAgent = null } = props
+  // The pages visited on this computer are remembered for all cloud agents together, and for all Local ones.
+  const localScope = localAgent === null ? 'local' : 'local-agent-browser'
   // What was known of an agent must not be kept once the agent is forgotten.
   const [generation] = useState(() => data.viewGeneration(agentId))
   const recents = useRow(data.browserRecents, agentId)?.entries ?? noTabs
