@@ -58,6 +58,7 @@ export function RelayManagementPanel({
   const [saved, setSaved] = useState(restore)
   const [isFormOpen, setIsFormOpen] = useState(saved.command !== null)
   const [notice, setNotice] = useState<string | null>(null)
+  const [isUpdated, setIsUpdated] = useState(false)
   const { pending, run } = useAction()
   const offered = useMemo(
     () => actions.map(readRelayAction).filter((action) => action !== null && isAllowed(action, place)) as RelayAction[],
@@ -78,6 +79,7 @@ export function RelayManagementPanel({
 
   function choose(action: RelayAction): void {
     setNotice(null)
+    setIsUpdated(false)
     const isKept =
       command &&
       (command.intent || (command.action.name === action.name && dequal(command.action.arguments, action.arguments)))
@@ -155,6 +157,11 @@ export function RelayManagementPanel({
         )}
       </div>
       {(error ?? notice) !== null && <Callout tone="danger" description={error ?? notice} />}
+      {isUpdated && (
+        <Text as="p" role="status" size="sm" tone="success">
+          Control updated
+        </Text>
+      )}
       {!isFormOpen && (command !== null || isUnusable) && (
         <Button variant="outline" size="compact" className="self-start" onClick={() => reload(true)}>
           Restore saved command
@@ -187,7 +194,10 @@ export function RelayManagementPanel({
           operations={operations}
           command={command}
           onClose={() => reload(false)}
-          onDone={done}
+          onDone={() => {
+            setIsUpdated(true)
+            done()
+          }}
           onRetained={() => reload(false)}
         />
       )}
