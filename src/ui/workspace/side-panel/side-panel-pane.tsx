@@ -9,7 +9,8 @@ import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { shownLocalAgentId } from '../scope.ts'
+import { shownLocalAgentId, sidePanelKey } from '../scope.ts'
+import { sidePanelStore } from './memory.ts'
 import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
 import { useClosePanel } from './use-close-panel.ts'
 
@@ -27,7 +28,12 @@ export const besideSidePanel =
 export function SidePanelPane() {
   const state = useSidePanelView()
   const data = useShell((snapshot) => snapshot.data)
+  const key = useShell((snapshot) => sidePanelKey(snapshot))
   const isAlone = useMediaQuery(onlyOnePane)
+  // Of many agents, those that nobody opens are forgotten first.
+  useEffect(() => {
+    if (key) sidePanelStore.visit(key)
+  }, [key])
   if (!state?.open) return null
   return (
     <>
