@@ -67,7 +67,7 @@ function placeSeries(
     ranges: hasRanges ? { lows, highs } : null,
     incompleteFrom,
     last: lastIndex(values, incompleteFrom),
-    decimals: decimalsOf(values),
+    decimals: decimalsOf(values, 2, 12),
     tone: 'data',
     drawing: 'line',
     isStacked: false,
