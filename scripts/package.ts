@@ -41,15 +41,19 @@ Categories=Office;
 /**
  * Before the program goes, everybody who is signed in has it end what it still runs for them. Root's own variables say
  * nothing of these people. An upgrade runs this script too, after which all goes on.
+ *
+ * These processes belong to people who may not be root, and could type into a terminal that they share with it. So they
+ * get none, neither as theirs nor as an output.
  */
 const beforeRemoval = `#!/bin/sh
 [ "$1" = remove ] || exit 0
 cd /
 for folder in /run/user/*; do
   person=$(getent passwd "\${folder##*/}") || continue
-  timeout 30 runuser -u "\${person%%:*}" -- env -i PATH="$PATH" HOME="$(echo "$person" | cut -d: -f6)" \\
+  timeout -k 5 30 setsid runuser -u "\${person%%:*}" -- env -i PATH="$PATH" HOME="$(echo "$person" | cut -d: -f6)" \\
     XDG_RUNTIME_DIR="$folder" DBUS_SESSION_BUS_ADDRESS="unix:path=$folder/bus" \\
-    /usr/bin/${id} --device-uninstall </dev/null || true
+    /usr/bin/${id} --device-uninstall </dev/null >/dev/null 2>&1 ||
+    echo "Quillmar may still run something for \${person%%:*}"
 done
 `
 
