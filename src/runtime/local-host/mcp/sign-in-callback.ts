@@ -30,11 +30,11 @@ export async function awaitSignIn(state: string): Promise<SignInCallback> {
   const { promise: code, resolve, reject } = Promise.withResolvers<string>()
   code.catch(() => undefined)
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
-    if (request.method !== 'GET' || pathname !== '/callback' || searchParams.get('state') !== state) {
+    const url = URL.parse(`http://localhost${request.url}`)
+    if (request.method !== 'GET' || url?.pathname !== '/callback' || url.searchParams.get('state') !== state) {
       return say(response, 404, 'There is nothing here.')
     }
-    const found = searchParams.get('code')
+    const found = url.searchParams.get('code')
     if (found) resolve(found)
     else reject(new Error('The sign-in was declined'))
     say(response, 200, found ? 'You are signed in. Return to Quillmar.' : 'You are not signed in. Return to Quillmar.')
