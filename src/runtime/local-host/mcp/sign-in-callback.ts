@@ -20,22 +20,22 @@ function say(response: ServerResponse, status: number, sentence: string): void {
 
 export interface SignInCallback {
   readonly url: string
-  /** What the browser brings back. Rejects when the person or the server declined. */
-  readonly code: Promise<string>
+  /** What the browser brings back, and from whom if they say so. Rejects when the person or the server declined. */
+  readonly answer: Promise<{ readonly code: string; readonly issuer: string | null }>
   close(): Promise<void>
 }
 
 /** Waits on this computer for the browser to come back from a sign-in that has this `state`. */
 export async function awaitSignIn(state: string): Promise<SignInCallback> {
-  const { promise: code, resolve, reject } = Promise.withResolvers<string>()
-  code.catch(() => undefined)
+  const { promise: answer, resolve, reject } = Promise.withResolvers<Awaited<SignInCallback['answer']>>()
+  answer.catch(() => undefined)
   const server = createServer((request, response) => {
     const url = URL.parse(`http://localhost${request.url}`)
     if (request.method !== 'GET' || url?.pathname !== '/callback' || url.searchParams.get('state') !== state) {
       return say(response, 404, 'There is nothing here.')
     }
     const found = url.searchParams.get('code')
-    if (found) resolve(found)
+    if (found) resolve({ code: found, issuer: url.searchParams.get('iss') })
     else reject(new Error('The sign-in was declined'))
     say(response, 200, found ? 'You are signed in. Return to Quillmar.' : 'You are not signed in. Return to Quillmar.')
   })
@@ -43,7 +43,7 @@ export async function awaitSignIn(state: string): Promise<SignInCallback> {
   await once(server, 'listening')
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
-    code,
+    answer,
     close: () => closeServer(server, 500),
   }
 }

@@ -47,7 +47,12 @@ export async function signIn(
   }
   try {
     await abortable(signal, () => auth(provider, options))
-    const authorizationCode = await abortable(signal, () => callback.code)
+    const { code: authorizationCode, issuer } = await abortable(signal, () => callback.answer)
+    // Else a server that leads to the sign-in of another one gets what the person has there. Its own word on who it is
+    // does not count, only where it was asked.
+    if (issuer !== null && URL.parse(issuer)?.origin !== URL.parse(discovery!.authorizationServerUrl)?.origin) {
+      throw new Error('Another server has answered this sign-in')
+    }
     await abortable(signal, () => auth(provider, { ...options, authorizationCode }))
     return { discovery: discovery!, client: client!, tokens: tokens! }
   } finally {
