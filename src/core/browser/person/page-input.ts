@@ -3,7 +3,7 @@ import { escapeForPrompt } from '#shared/written-out.ts'
 import { ToolRefusal } from '../operations/tool-result.ts'
 import type { TabWork } from './command-work.ts'
 import { userBrowserKeys } from './keys.ts'
-import { controlRefScript, focusedControlScript, viewportScript } from './page-scripts.ts'
+import { controlRefScript, focusedControlScript, pressHeardScript, viewportScript } from './page-scripts.ts'
 import type { ControlFacts } from './page-scripts/page-tools.ts'
 import { isRiskyAction } from './risky-action.ts'
 
@@ -11,6 +11,9 @@ import { isRiskyAction } from './risky-action.ts'
 const consequenceMs = 5_000
 
 const staleRef = () => new ToolRefusal('stale_ref', 'That control is gone. Use read again for fresh refs.')
+
+const coveredControl = () =>
+  new ToolRefusal('covered', 'Something is covering that control. Close it or scroll, then read again.')
 
 const factsOf = ({ label, names, form, submits, editable, button }: ControlFacts): ControlFacts => ({
   ...{ label, names, form, submits, editable, button },
@@ -43,9 +46,7 @@ export async function clickControl(work: TabWork): Promise<object> {
   async function find() {
     const control = await browser.tabs.run(tab, controlRefScript(operation.arguments.ref, false))
     if ('missing' in control) throw staleRef()
-    if (control.covered) {
-      throw new ToolRefusal('covered', 'Something is covering that control. Close it or scroll, then read again.')
-    }
+    if (control.covered) throw coveredControl()
     return control
   }
   let control = await find()
@@ -54,9 +55,14 @@ export async function clickControl(work: TabWork): Promise<object> {
     control = await askFor(work, `clicking ${label}`, control, find)
   }
   const { x, y } = control
-  for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const) {
-    await browser.tabs.send(tab, 'Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
-  }
+  const send = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', place = { x, y }) =>
+    browser.tabs.send(tab, 'Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 })
+  await send('mouseMoved')
+  await send('mousePressed')
+  // The page may have put another site's button there. Let go elsewhere, it is not clicked.
+  const isHeard = await browser.tabs.run(tab, pressHeardScript)
+  await send('mouseReleased', isHeard ? { x, y } : { x: -1, y: -1 })
+  if (!isHeard) throw coveredControl()
   return loaded(consequenceMs)
 }
 

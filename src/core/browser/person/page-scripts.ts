@@ -1,6 +1,6 @@
 import { escapeForPrompt } from '#shared/written-out.ts'
 import { removeBadge, showBadge } from './page-scripts/agent-badge.ts'
-import { findControl } from './page-scripts/find-control.ts'
+import { findControl, isPressHeard } from './page-scripts/find-control.ts'
 import { focusedControl } from './page-scripts/focused-control.ts'
 import { pageTools, type PageTools } from './page-scripts/page-tools.ts'
 import { readPage } from './page-scripts/read-page.ts'
@@ -29,6 +29,7 @@ export const agentBadgeScript = (agentName: string) =>
   withTools(showBadge, Array.from(escapeForPrompt(agentName)).slice(0, nameLimit).join(''))
 export const badgeRemovalScript = alone(removeBadge)
 export const readPageScript = withTools(readPage)
+export const pressHeardScript = withTools(isPressHeard)
 export const focusedControlScript = withTools(focusedControl)
 export const viewportScript = alone(readViewport)
 export const loadedScript = alone(isLoaded)

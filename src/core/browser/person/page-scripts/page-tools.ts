@@ -6,6 +6,8 @@ export interface AgentWorld {
   refs: Element[]
   /** The control that was asked about last. */
   asked?: Element
+  /** Whether the last press reached the control that was found for it. */
+  isPressed?: boolean
   badge?: HTMLElement
   showName?: (name: string) => void
 }
