@@ -3,11 +3,10 @@ import { ignoreFailure } from '../ignore-failure.ts'
 import type { CoreServices, Neighbour } from '../neighbours.ts'
 import { createBrowserOperationsChannel } from './operations/channel.ts'
 import { createBrowserToolExecutor } from './operations/executor.ts'
-import { connectPersonBrowser, findPersonBrowsers } from './person/connect-browser.ts'
+import { connectPersonBrowser, leadsToDebugging } from './person/connect-browser.ts'
 import { browserProfileLocations } from './person/profiles.ts'
 import { personQuestion } from './person/questions.ts'
 import { createUserBrowserSession, lastWordsMs } from './person/session.ts'
-import { isOpenPage } from './person/web-pages.ts'
 
 const lookAgainMs = 60_000
 
@@ -34,7 +33,7 @@ export function composeBrowserOperations(core: CoreServices): Neighbour {
     window: core.localBrowser,
     user: userBrowser,
     openExternal: opener.openAddress,
-    isDebugging: async (url) => (await findPersonBrowsers(profiles)).some(({ endpoint }) => !isOpenPage(url, endpoint)),
+    isDebugging: (url) => leadsToDebugging(profiles, url),
     notify(text) {
       if (!core.mainWindow()?.isFocused()) notify(text)
     },

@@ -41,8 +41,15 @@ export function createBrowserCoordination(
   pages: LocalSide,
   /** Moves on with each change of the sign-in. */
   generation: () => number,
+  /** Whether the person's own browser answers its remote debugging there. */
+  isDebugging: (url: string) => Promise<boolean>,
 ): BrowserCoordination {
   let shared: Promise<LoopbackServer> | null = null
+
+  async function checkPage(url: string): Promise<void> {
+    if (await isDebugging(url))
+      throw new Error('That is the browser’s own remote debugging, which agents may not open.')
+  }
 
   function listen(): Promise<LoopbackServer> {
     const madeFor = generation()
@@ -65,7 +72,11 @@ export function createBrowserCoordination(
         if (!isId(threadId) || !isId(opening)) throw new Error('Invalid Local browser conversation')
         const action = readAction(command)
         if (generation() !== madeFor) throw new Error('Desktop sign-in changed')
-        answerJson(response, 200, { result: await pages.localAction(threadId, opening, action) })
+        if (action.action === 'navigate') await checkPage(action.url)
+        const result = await pages.localAction(threadId, opening, action)
+        // A page may have led there by itself.
+        if ('url' in result) await checkPage(result.url)
+        answerJson(response, 200, { result })
       },
       failed: (error, response) => answerJson(response, 400, { error: reasonOf(error) }),
     })

@@ -8,6 +8,8 @@ import { pause } from '#shared/clock.ts'
 import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.ts'
 import { isIdText, isObject } from '#shared/checks.ts'
 import { localAgentAnalyticsEvent } from './analytics.ts'
+import { leadsToDebugging } from '../browser/person/connect-browser.ts'
+import { browserProfileLocations } from '../browser/person/profiles.ts'
 import { createBrowserCoordination } from './browser-coordination.ts'
 import { createFileServices } from './files/file-services.ts'
 import { createLocalAgentHost } from './host/handle.ts'
@@ -45,7 +47,10 @@ export function createLocalAgentServices(core: CoreServices) {
     generation,
     open: (profileDirectory) => createLocalAgentHost({ ...hostOptions, profileDirectory }),
   })
-  const coordination = createBrowserCoordination(core.browserViews, generation)
+  const browsers = browserProfileLocations(platform.app.platform, platform.app.folder('home'), process.env)
+  const coordination = createBrowserCoordination(core.browserViews, generation, (url) =>
+    leadsToDebugging(browsers, url),
+  )
   const signIns = createMcpSignIns(localHost.host, platform.opener.openAddress)
   /** Without those of this sign-in a message to a hosted model would fail. */
   let hostHasKeys: Promise<void> = Promise.resolve()

@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { connect } from 'node:net'
 import type { BrowserConnection } from './command-work.ts'
 import { type BrowserProfileLocation, findDevToolsEndpoints } from './profiles.ts'
+import { isOpenPage } from './web-pages.ts'
 
 const listenTimeoutMs = 2_000
 
@@ -27,6 +28,10 @@ const files = {
 /** The browsers of this person that have their remote debugging on. */
 export const findPersonBrowsers = (profiles: readonly BrowserProfileLocation[]) =>
   findDevToolsEndpoints({ profiles, ...files, isListening })
+
+/** Whether an address leads to the remote debugging of one of them, which no agent may see. */
+export const leadsToDebugging = async (profiles: readonly BrowserProfileLocation[], url: string): Promise<boolean> =>
+  (await findPersonBrowsers(profiles)).some(({ endpoint }) => !isOpenPage(url, endpoint))
 
 export async function connectPersonBrowser(
   profiles: readonly BrowserProfileLocation[],
