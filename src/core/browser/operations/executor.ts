@@ -125,7 +125,11 @@ export function createBrowserToolExecutor(options: ExecutorOptions): BrowserTool
       case 'screenshot': {
         const tab = await settled(chosenTab(operation), pictureWaitMs)
         if (await isDebugging(tab.url)) throw debuggingPage()
-        return { ...tab, ...(await browser.capture(tab.tab_id)) }
+        const picture = await browser.capture(tab.tab_id)
+        // The page may have led there meanwhile.
+        const now = browser.tabs().find((one) => one.tab_id === tab.tab_id)
+        if (now && (await isDebugging(now.url))) throw debuggingPage()
+        return { ...tab, ...picture }
       }
       case 'close':
         return close(operation)
