@@ -22,6 +22,20 @@ export interface ServerConnection {
 const connectLimitMs = 10_000
 const callLimitMs = 5 * 60_000
 const mostPages = 20
+const largestAnswer = 64 * 1024 * 1024
+
+/** A server that never ends its answer would fill the memory, and end the work of all agents. */
+function limited(response: Response): Response {
+  let left = largestAnswer
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      left -= chunk.length
+      if (left < 0) controller.error(new Error('The answer of the server is too large'))
+      else controller.enqueue(chunk)
+    },
+  })
+  return response.body ? new Response(response.body.pipeThrough(limit), response) : response
+}
 
 /** Sends the person's sign-in along, and renews it when it has run out. */
 function signedFetch({ url: server, headers }: WebServer, signIns: SignInStore): FetchLike {
@@ -30,7 +44,7 @@ function signedFetch({ url: server, headers }: WebServer, signIns: SignInStore):
     const send = (token?: string) => {
       const signed = new Headers(init?.headers)
       if (token !== undefined) signed.set('authorization', `Bearer ${token}`)
-      return fetch(url, { ...init, headers: signed })
+      return fetch(url, { ...init, headers: signed }).then(limited)
     }
     if (hasOwnKey) return send()
     const signIn = signIns.find(server)

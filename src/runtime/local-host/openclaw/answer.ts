@@ -6,6 +6,9 @@ import { problemOf, rateLimitPause } from './failures.ts'
 import { askModel, ModelRefusal, type ToolCall } from './model-stream.ts'
 
 const longestReply = 1_000_000
+const mostCalls = 1000
+/** What all calls of one answer may say. */
+const longestCalls = 16 * 1024 * 1024
 
 export type Reply = ReturnType<typeof createReply>
 
@@ -37,10 +40,14 @@ export interface Answer {
 async function listen(events: ReturnType<typeof askModel>, reply: Reply): Promise<Answer> {
   const calls: ToolCall[] = []
   let text = ''
+  let said = 0
   for await (const event of events) {
     if (event.kind === 'end') return { text, calls, isCut: event.isCut }
     if (event.kind === 'call') {
       calls.push(event.call)
+      said += event.call.arguments.length
+      // A server that never stops would fill the memory, and end the work of all agents.
+      if (calls.length > mostCalls || said > longestCalls) return { text, calls: [], isCut: true }
       continue
     }
     text += event.text
