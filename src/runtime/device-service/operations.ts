@@ -52,6 +52,20 @@ export function createOperations(
     }
   }
 
+  async function reportOf(
+    command: () => ReturnType<PreparedCommand>,
+    signal: AbortSignal,
+  ): Promise<WorkReport & { readonly state: FinalState }> {
+    try {
+      const result = await command()
+      return result.timedOut
+        ? { state: 'failed', result, error: 'The command took too long and was ended' }
+        : { state: 'completed', result }
+    } catch (error) {
+      return { state: signal.aborted ? 'cancelled' : 'failed', error: messageOf(error) }
+    }
+  }
+
   async function run(
     operation: OperationBinding,
     command: () => ReturnType<PreparedCommand>,
@@ -59,15 +73,7 @@ export function createOperations(
   ): Promise<WorkReport> {
     journal.accept(operation)
     journal.start(operation)
-    let report: WorkReport & { readonly state: FinalState }
-    try {
-      const result = await command()
-      report = result.timedOut
-        ? { state: 'failed', result, error: 'The command took too long and was ended' }
-        : { state: 'completed', result }
-    } catch (error) {
-      report = { state: signal.aborted ? 'cancelled' : 'failed', error: messageOf(error) }
-    }
+    const report = await reportOf(command, signal)
     finish(operation, report.state)
     return report
   }
@@ -100,7 +106,9 @@ export function createOperations(
       await approvals.ask(question, signal)
     }
     admission.assertCurrent()
-    return run(operation, () => command(admission.folder, signal), signal)
+    const begin = () => command(admission.folder, signal)
+    // It may well come twice, and whoever may only look must not fill the journal that all others need.
+    return admission.preparation ? reportOf(begin, signal) : run(operation, begin, signal)
   }
 
   return (scope: OperationScope, work: DeviceWork, ending: AbortSignal): Promise<WorkReport> =>
