@@ -10,7 +10,7 @@ import {
   type LocalHostRequester,
   timeLimitOf,
 } from '#shared/local-agents/methods.ts'
-import { readPrivateFile } from '../private-files.ts'
+import { examineFolder, readPrivateFile } from '../private-files.ts'
 import type { LocalProfile } from './profile.ts'
 
 /** The host's own refusal, in words for the person. */
@@ -66,6 +66,8 @@ function resultOf(status: number | undefined, content: Buffer): unknown {
 }
 
 async function send(profile: LocalProfile, method: LocalHostMethod, input: unknown): Promise<unknown> {
+  // Below `/tmp` it may have been cleaned away since, and made anew by somebody else.
+  await examineFolder(profile.runtimeDirectory, 'Another user owns the folder of the Local agents on this computer')
   const key = await readHostKey(profile)
   const body = Buffer.from(JSON.stringify({ version: 1, method, ...(input !== undefined && { input }) }))
   const limit = AbortSignal.timeout(timeLimitOf(method))
