@@ -170,6 +170,8 @@ const unknownCommand: CommandRule = {
   },
 }
 
+const outside = 'The working folder is outside your selected projects'
+
 function contains(root: string, path: string): boolean {
   const inside = relative(root, path)
   return !isAbsolute(inside) && inside !== '..' && !inside.startsWith(`..${sep}`)
@@ -222,7 +224,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     }
     const around = record.roots.filter(({ path }) => contains(path, folder))
     const root = around.find((one) => isRemembered(one, admission)) ?? around[0]
-    if (!root) throw new Error('The working folder is outside your selected projects')
+    if (!root) throw new Error(outside)
     return root
   }
 
@@ -259,7 +261,10 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     const parameters = read(paramsJSON ?? '')
     const signal = state.signalOf('root')
     const named = threadFolder ?? workingFolder(command, parameters, record)
-    const folder = await realpath(named)
+    // Who may not look outside is not told what there is.
+    const folder = await realpath(named).catch((error: Error) => {
+      throw record.access === 'machine' ? error : new Error(outside)
+    })
     const root = Object.freeze(await chooseRoot(folder, record, admission))
     await checkPlan(parameters, folder)
     const assertCurrent = () => {
