@@ -208,6 +208,25 @@ test('of several starters one service stays, for as long as somebody owns it', a
   await waitForProcessExit(pid!)
 })
 
+test('what runs ends with the agent’s access, and with the computer’s', async () => {
+  const computer = await lendComputer()
+  const { cloud, binding, run } = computer
+  await connect(computer)
+  await computer.allow('machine', [], computer.home)
+  const [organization] = cloud.state.organizations
+  const device = organization!.devices.find(({ id }) => id === binding.deviceId)!
+  const [grant] = organization!.deviceGrants.filter(({ deviceId }) => deviceId === binding.deviceId)
+  for (const record of [grant!, device]) {
+    const file = join(computer.project, record.id)
+    const outcome = run('sh', '-c', `echo $$ > '${file}'; exec sleep 600`)
+    const pid = Number(await vi.waitFor(async () => (await readFile(file, 'utf8')).match(/\d+\n/)![0], 10_000))
+    record.revoked_at = new Date().toISOString()
+    await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 10_000)
+    if (record === grant) expect(await outcome).toMatchObject({ state: 'cancelled' })
+    record.revoked_at = null
+  }
+})
+
 test('a connection is told as it is', async () => {
   const { cloud, start, ask, binding, target } = await lendComputer()
   const reaches = async (connection: string) => {

@@ -43,6 +43,8 @@ interface OpenWork {
 }
 
 const holdMs = 20_000
+/** For access that was taken back meanwhile. */
+const lookAgainMs = 500
 const clockToleranceMs = 5 * 60_000
 /** A computer that has asked for no more work for so long is gone. */
 const goneMs = 3_000
@@ -70,6 +72,11 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
     }
     return null
   }
+
+  const isGranted = ({ admission }: Work) =>
+    service.workspace.organizations.some(({ deviceGrants }) =>
+      deviceGrants.some(({ id, revoked_at }) => id === admission.grant_id && !revoked_at),
+    )
 
   function isUsed(nonce: string): boolean {
     const now = Date.now()
@@ -129,10 +136,15 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
     follow(device, true)
     const find = () =>
       [...open].find(({ deviceId, work }) => deviceId === device.id && !held.includes(work.operation_id))
-    while (!find() && !over.signal.aborted) await nextArrival(over.signal)
+    const withdrawn = () =>
+      held.filter((id) => [...open].some(({ work }) => work.operation_id === id && !isGranted(work)))
+    while (!find() && withdrawn().length === 0 && !device.revoked_at && !over.signal.aborted) {
+      await nextArrival(AbortSignal.any([over.signal, AbortSignal.timeout(lookAgainMs)]))
+    }
     clearTimeout(timer)
+    if (device.revoked_at) throw new Refusal(404, 'The computer does not exist.')
     follow(device, false)
-    return json({ work: find()?.work ?? null })
+    return json({ work: find()?.work ?? null, withdrawn: withdrawn() })
   })
 
   api.post('/device-work/result', async (c) => {
