@@ -227,6 +227,15 @@ test('what runs ends with the agent’s access, and with the computer’s', asyn
   }
 })
 
+test('a service that does not listen is ended all the same', async () => {
+  const computer = await lendComputer()
+  await connect(computer)
+  const pid = await computer.start()
+  process.kill(pid, 'SIGSTOP')
+  await pauseDeviceService(computer.profile, computer.token)
+  expect(isRunning(pid)).toBe(false)
+})
+
 test('a connection is told as it is', async () => {
   const { cloud, start, ask, binding, target } = await lendComputer()
   const reaches = async (connection: string) => {

@@ -193,7 +193,8 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     async disableLocalDevice(_, deviceId) {
       await watcherOf(deviceId, 'Reconnect this computer before changing local tasks').disable()
       core.lendingChanged()
-      return statusOf(deviceId)
+      // Nobody answers while the service starts again.
+      return statusOf(deviceId).catch(() => null)
     },
     async currentComputerControl() {
       const deviceId = connection.owned()?.binding.deviceId

@@ -4,6 +4,7 @@ import { connect } from 'node:net'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { pause } from '#shared/clock.ts'
 import { isDigest } from '../digest.ts'
+import { endLockHolder } from '../lock-holder.ts'
 import { belongsToUs } from '../private-files.ts'
 import {
   assertControlToken,
@@ -28,6 +29,11 @@ const endingMs = 6_000
 /** No device service of this profile runs. */
 export const isServiceAbsent = (error: unknown): boolean =>
   ['ENOENT', 'ECONNREFUSED'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+
+/** It runs, and does not listen any more. */
+export class SilentDeviceService extends Error {
+  override readonly name = 'SilentDeviceService'
+}
 
 /** Somebody else sits where the service would listen. None of ours runs there, and none can start. */
 export class ForeignEndpoint extends Error {
@@ -91,7 +97,7 @@ function exchange(profile: DeviceProfile, token: string, method: ControlMethod):
     socket.end()
   }
 
-  socket.setTimeout(idleLimitMs, () => socket.destroy(new Error('Device control timed out')))
+  socket.setTimeout(idleLimitMs, () => socket.destroy(new SilentDeviceService('Device control timed out')))
   socket.once('connect', () => socket.write(toLine({ protocol: 1, scope, clientNonce })))
   socket.on('data', (chunk: Buffer) => {
     try {
@@ -151,7 +157,8 @@ async function shutDown(profile: DeviceProfile, token: string, method: 'pause' |
   try {
     result = await sendControlRequest(profile, token, method)
   } catch (error) {
-    if (!isServiceAbsent(error)) throw error
+    if (error instanceof SilentDeviceService) await endLockHolder(journalFile(profile))
+    else if (!isServiceAbsent(error)) throw error
     return settleVanished(profile, method)
   }
   if (!result.ok || !isOtherProcess(result.status.pid)) {

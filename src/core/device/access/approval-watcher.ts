@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import { isServiceAbsent, SilentDeviceService } from '#machine/device/control-client.ts'
 import type { ApprovalDecision, LocalApprovalRequest } from '#machine/device/control-protocol.ts'
 import { hasAtMostBytes } from '#shared/checks.ts'
 import { type Clock, pause, systemClock } from '#shared/clock.ts'
@@ -142,7 +143,12 @@ export function createLocalApprovalWatcher(
         (async () => {
           await endPrompt()
           const status = await access.status().catch(() => null)
-          await access.configure({ roots: [], trustedAgents: [], access: status?.access ?? 'projects' })
+          try {
+            await access.configure({ roots: [], trustedAgents: [], access: status?.access ?? 'projects' })
+          } catch (error) {
+            if (!(error instanceof SilentDeviceService || isServiceAbsent(error))) throw error
+            await access.forbidAll()
+          }
           ignoreFailure(access.track('disabled'))
         })(),
       ),

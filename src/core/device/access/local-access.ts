@@ -7,13 +7,16 @@ import type {
   LocalApprovalRequest,
 } from '#machine/device/control-protocol.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
+import { journalFile } from '#machine/device/journal.ts'
 import { assertNotRemoved } from '#machine/device/maintenance.ts'
 import type { LocalAccessMode } from '#machine/device/local-permissions.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
+import { endLockHolder } from '#machine/lock-holder.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { isObject } from '#shared/checks.ts'
 import { isSameSession, type ReadCredentials, type SessionCredentials } from '../../session/credentials.ts'
 import type { DeviceApi } from '../registry/device-api.ts'
+import { removePermissions } from '../removal/remove-profile.ts'
 import { loadTrustedAgentChoices, type TrustedAgentChoice } from './trusted-agents.ts'
 
 /** The setup was refused, and what was saved before still holds. */
@@ -43,6 +46,8 @@ export interface LocalDeviceAccess {
   configure(setup: LocalSetup): Promise<void>
   next(): Promise<LocalApprovalRequest | null>
   decide(id: string, decision: ApprovalDecision): Promise<void>
+  /** For a service that does not listen any more: it ends, and nothing is allowed when it starts again. */
+  forbidAll(): Promise<void>
   /** Takes back a setup that was never finished, also after a sign-out. */
   cancelSetup(access: LocalAccessMode): Promise<void>
   track(event: LocalEvent): Promise<void>
@@ -140,6 +145,11 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
     next: async () => (await call({ kind: 'local.next' })).pending ?? null,
     async decide(id, decision) {
       await call({ kind: 'local.decide', id, decision })
+    },
+    async forbidAll() {
+      assertCurrent()
+      await removePermissions(profile)
+      await endLockHolder(journalFile(profile))
     },
     async cancelSetup(access) {
       assertNotRemoved(profile)

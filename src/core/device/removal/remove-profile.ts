@@ -14,7 +14,7 @@ const secretLimitMs = 5_000
 const journalLimitMs = 6_000
 const kinds: readonly OwnerRecordKind[] = ['owner', 'background']
 
-async function removePermissions({ dataDirectory }: DeviceProfile): Promise<void> {
+export async function removePermissions({ dataDirectory }: DeviceProfile): Promise<void> {
   const path = join(dataDirectory, 'local-permissions.json')
   try {
     const found = await lstat(path)

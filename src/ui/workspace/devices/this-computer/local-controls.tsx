@@ -36,7 +36,8 @@ export function AgentAccessControl({ device, state: { status, isChangingTasks, i
         label="Agent access"
         description={accessDescriptions[enabled ? 'on' : 'off'][isWhole ? 'machine' : 'projects']}
         checked={enabled}
-        disabled={isDisabled}
+        // Whoever wants to stop agents can do so at any time.
+        disabled={enabled ? isChangingTasks : isDisabled}
         onChange={(next) => void device.allowTasks(next)}
       />
       {enabled && !isWhole && (
