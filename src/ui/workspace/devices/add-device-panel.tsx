@@ -11,14 +11,20 @@ const connectErrors = {
   unavailable: 'Could not connect this computer. Check your connection and try again.',
 }
 
-export const ConnectThisComputer = ({ pending, disabled, error, run }: ConnectOffer) => (
+interface ConnectThisComputerProps extends ConnectOffer {
+  /** It is registered, and the person has not said yet what agents may use. */
+  isClosed?: boolean
+}
+
+export const ConnectThisComputer = ({ pending, disabled, error, run, isClosed }: ConnectThisComputerProps) => (
   <div className="flex flex-col items-start gap-2 py-3">
     <Button variant="primary" icon={Laptop} disabled={disabled} focusableWhenDisabled onClick={() => void run()}>
       {pending ? 'Connecting…' : 'Connect this computer'}
     </Button>
     <Footnote>
-      Authorized agents can run local commands with your OS account’s access. Connect once; disconnect anytime in
-      Devices.
+      {isClosed
+        ? 'No agent can use this computer yet. Connect it to choose what they may use.'
+        : 'Authorized agents can run local commands with your OS account’s access. Connect once; disconnect anytime in Devices.'}
     </Footnote>
     {error && <Alert>{connectErrors[error]}</Alert>}
   </div>

@@ -33,7 +33,7 @@ function OwnDetails({ data, device, own }: DeviceDetailsProps & { own: ThisCompu
   const pick = pageBridge.pickDeviceProjectFolders
   return (
     <>
-      {(isClosed || own.offer) && <ConnectThisComputer {...own.connect} />}
+      {(isClosed || own.offer) && <ConnectThisComputer {...own.connect} isClosed={isClosed} />}
       {(state.status || (own.status && pageBridge.setDeviceBackground)) && (
         <DeviceListGroup label="This computer">
           {state.status && <AgentAccessControl device={local} state={state} />}

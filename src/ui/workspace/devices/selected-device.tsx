@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { deviceStatusLabel } from '#ui/base/common/device-presentation.ts'
 import type { Action } from '#ui/base/common/use-action.ts'
@@ -14,6 +14,7 @@ import { DeviceDetails, type DeviceDetailsProps } from './device-details.tsx'
 import { describeDevice, DeviceMark } from './device-mark.tsx'
 import { DeviceNameForm } from './device-name-form.tsx'
 import { Note } from './section-parts.tsx'
+import { thisComputerOf } from './this-computer/this-computer.ts'
 
 export interface SelectedDeviceProps extends DeviceDetailsProps, Pick<DeviceActionsMenuProps, 'onRemove'> {
   rename: Action
@@ -38,7 +39,10 @@ export function SelectedDevice({
 }: SelectedDeviceProps) {
   const actionsButton = useRef<HTMLButtonElement>(null)
   const name = device.name ?? 'Unnamed computer'
-  const status = device.connection_status ?? ''
+  const local = thisComputerOf(data).device(device.id)
+  const { status: access } = useSyncExternalStore(local.subscribe, local.getSnapshot)
+  // Until the person has said what agents may use, "Connected" would say too much.
+  const status = own && access && !access.binding ? 'registered' : (device.connection_status ?? '')
   const isConnected = status === 'connected'
   return (
     <>

@@ -27,14 +27,14 @@ export interface LocalControlProps {
 /** Whether agents may run anything here, and where. */
 export function AgentAccessControl({ device, state: { status, isChangingTasks, isLost } }: LocalControlProps) {
   if (!status) return null
-  const { enabled, access, roots } = status
+  const { enabled, access, roots, binding } = status
   const isWhole = access === 'machine'
   const isDisabled = isChangingTasks || isLost
   return (
     <>
       <DeviceSwitch
         label="Agent access"
-        description={accessDescriptions[enabled ? 'on' : 'off'][isWhole ? 'machine' : 'projects']}
+        description={accessDescriptions[enabled ? 'on' : 'off'][isWhole || !binding ? 'machine' : 'projects']}
         checked={enabled}
         // Whoever wants to stop agents can do so at any time.
         disabled={enabled ? isChangingTasks : isDisabled}
@@ -60,7 +60,7 @@ export function AgentAccessControl({ device, state: { status, isChangingTasks, i
           </Button>
         </div>
       )}
-      <Footnote className="pb-2.5">{accessFootnotes[isWhole ? 'machine' : 'projects']}</Footnote>
+      {binding && <Footnote className="pb-2.5">{accessFootnotes[isWhole ? 'machine' : 'projects']}</Footnote>}
     </>
   )
 }
