@@ -53,16 +53,19 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
   const [abandoned, setAbandoned] = useState<SaveError | null>(null)
   const isReloadAsked = shownError !== null && shownError === abandoned
 
-  async function replay(newer: NewerVersion): Promise<void> {
-    if (!editor.current) return
+  async function write(markdown: string, author: DocumentAuthor): Promise<void> {
     isReplaying.current = true
-    setWriter(newer.author)
+    setWriter(author)
     try {
-      await editor.current.replay(newer.markdown, newer.author)
+      await editor.current?.replay(markdown, author)
     } finally {
       isReplaying.current = false
       setWriter(null)
     }
+  }
+  async function replay(newer: NewerVersion): Promise<void> {
+    if (!editor.current) return
+    await write(newer.markdown, newer.author)
     saver.adopt(newer)
   }
   async function showTheirs(newer: NewerVersion): Promise<void> {
@@ -71,6 +74,14 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
     await saver.save()
     saver.discard()
     await replay(newer)
+  }
+
+  async function keepMine(newer: NewerVersion): Promise<void> {
+    const both = saver.withTheirs()
+    // The caret is put back only where it is in use.
+    editor.current?.focus()
+    if (both !== null) await write(both, newer.author)
+    saver.keepMine()
   }
 
   const follow = useEffectEvent(() =>
@@ -166,7 +177,7 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
                 <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
                   Discard mine and show theirs
                 </Button>
-                <Button variant="quiet" size="compact" onClick={() => keepWriting(saver.keepMine)}>
+                <Button variant="quiet" size="compact" onClick={() => void keepMine(draft.newer!)}>
                   Keep mine
                 </Button>
               </Notice>

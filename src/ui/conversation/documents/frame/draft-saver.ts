@@ -1,6 +1,7 @@
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
+import { joinTexts } from './join-texts.ts'
 
 export const draftSaveDebounceMs = 800
 
@@ -49,6 +50,8 @@ export interface DraftSaver {
   save(): Promise<void>
   retry(): Promise<void>
   offer(newer: NewerVersion): void
+  /** The person's text with what the offer changed in other places, or null where that cannot be told. */
+  withTheirs(): string | null
   /** The person has read the offer, and has their own text saved over it. */
   keepMine(): void
   /** This version stands in the editor now. */
@@ -130,6 +133,12 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
     offer(newer) {
       const { newer: known } = state.getSnapshot()
       if (known?.version !== newer.version || known.markdown !== newer.markdown) change({ newer })
+    },
+    withTheirs() {
+      const { newer } = state.getSnapshot()
+      // Drafts of one version follow each other, so theirs was begun on the text that is known here.
+      if (!newer || newer.isCovered || newer.version !== baseline.version) return null
+      return isNewer(newer, baseline) ? joinTexts(baseline.markdown, read(), newer.markdown) : null
     },
     keepMine() {
       const { newer } = state.getSnapshot()
