@@ -101,8 +101,10 @@ test('a stopped turn ends with its command, and a killed host goes on where it w
   await client.request('stop', { operationId: early.id })
   expect(await eventsOf(person, id, early.id)).toContainEqual(expect.objectContaining({ status: 'interrupted' }))
 
-  const isRunning = async () => (await processesOf('sleep 61.7')).some((line) => /\d sleep 61\.7$/.test(line))
-  const long = await submit(person, id, 'run: sleep 61.7')
+  // Somebody else may run this test on the same machine.
+  const command = `sleep 61.${process.pid}`
+  const isRunning = async () => (await processesOf(command)).some((line) => /^\s*\d+ sleep/.test(line))
+  const long = await submit(person, id, `run: ${command}`)
   await eventually(async () => expect(await isRunning()).toBe(true))
   await client.request('stop', { operationId: long.id })
   expect(await isRunning()).toBe(false)
@@ -114,7 +116,7 @@ test('a stopped turn ends with its command, and a killed host goes on where it w
   expect(stopped.at(-1)).toMatchObject({ status: 'interrupted' })
 
   const before = await readdir(project)
-  const lost = await submit(person, id, 'run: sleep 61.7')
+  const lost = await submit(person, id, `run: ${command}`)
   await eventually(async () => expect(await isRunning()).toBe(true))
   await kill(person.hostProcess)
   await eventually(async () => expect(await isRunning()).toBe(false))

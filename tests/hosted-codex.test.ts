@@ -174,9 +174,10 @@ test('an agent takes over a conversation, writes in it, and a sign-out ends ever
   expect(await said()).toHaveLength(5)
 
   // In the middle of a turn, and with a host that hangs.
-  await page.keyboard.type('run: sleep 62.9')
+  const command = `sleep 62.${process.pid}`
+  await page.keyboard.type(`run: ${command}`)
   await page.keyboard.press('Enter')
-  const isWorking = async () => (await processesOf('sleep 62.9')).some((line) => /\d sleep 62\.9$/.test(line))
+  const isWorking = async () => (await processesOf(command)).some((line) => /^\s*\d+ sleep/.test(line))
   await eventually(async () => expect(await isWorking()).toBe(true))
   const hosts = async () => (await processesOf(house.dataFolder)).filter((line) => line.includes('hosted-codex'))
   const [host] = await hosts()

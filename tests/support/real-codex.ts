@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { access, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { onTestFinished, vi } from 'vitest'
@@ -20,15 +20,12 @@ export async function prepareCodex(): Promise<string | null> {
   } catch {
     return 'Codex runs no commands here: this machine has no user namespaces'
   }
+  // Several files of tests begin at once, and only one may install.
+  const install = '[ -e node_modules/.bin/codex ] || npm ci --no-audit --no-fund'
   try {
-    await access(join(programs, 'codex'))
-  } catch {
-    const install = run('npm', ['ci', '--no-audit', '--no-fund'], { cwd: folder, timeout: 240_000 })
-    const failure = await install.then(
-      () => null,
-      (error: Error) => error,
-    )
-    if (failure) return `Codex could not be installed: ${failure.message.slice(0, 300)}`
+    await run('flock', ['package.json', 'sh', '-c', install], { cwd: folder, timeout: 240_000 })
+  } catch (error) {
+    return `Codex could not be installed: ${(error as Error).message.slice(0, 300)}`
   }
   return null
 }
@@ -53,8 +50,9 @@ export function obey({ body }: ModelQuestion): ModelAnswer {
 /** A person with Codex on their computer, and a host of Local agents that nobody has told about it. */
 export async function createCodexPerson(answer: (question: ModelQuestion) => ModelAnswer = obey) {
   const model = await startModelServer(answer)
-  // Codex refuses a home in the temporary folder.
-  const home = await mkdtemp(join(folder, 'node_modules', '.person-'))
+  // Not the temporary folder, where Codex refuses a home and lets every command write. A socket lies deep in it, and its
+  // path must be short.
+  const home = await mkdtemp('/var/tmp/quillmar-')
   const project = join(home, 'project')
   const codexHome = join(home, '.codex')
   await mkdir(project)
