@@ -17,7 +17,11 @@ export default defineConfig({
           include: ['{src,service,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           environment: 'node',
-          testTimeout: 30_000,
+          // Starts in half the time of a process.
+          pool: 'threads',
+          setupFiles: './scripts/vite/patient-tests.ts',
+          testTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
       {

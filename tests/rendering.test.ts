@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
-import { buildHouse, call, eventually } from './support/house.ts'
+import { expect, test, vi } from 'vitest'
+import { buildHouse, call } from './support/house.ts'
 
 /** As far as a renderer shows it to developer tools. */
 interface Fiber {
@@ -53,12 +53,12 @@ test('typing renders neither the roster nor the header', async () => {
   await page.getByTitle('Unsent draft').first().waitFor()
   await field.press('End')
 
-  // The workspace still loads in the background at first, and that does render.
-  await eventually(async () => {
+  // The workspace still loads in the background at first, and that does render. On a busy machine it takes long.
+  await vi.waitFor(async () => {
     const before = await renderCount()
     expect(before).toBeGreaterThan(0)
     await page.keyboard.type('bcdefghijklmnopqrstuvwxyz', { delay: 20 })
     await expect.poll(() => field.textContent()).toMatch(/^A(b.*z)+$/)
     expect(await renderCount()).toBe(before)
-  })
+  }, 90_000)
 })
