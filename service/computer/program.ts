@@ -2,6 +2,7 @@
  * The computer of one agent: a screen with a window manager and a browser, and shells. It prints its address and lives
  * as long as its standard input.
  */
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -45,9 +46,10 @@ let isClosing = false
 async function close() {
   if (isClosing) return
   isClosing = true
-  const gone = new Promise((done) => browser.process.once('exit', done))
-  browser.process.kill()
-  await gone
+  if (browser.process.exitCode === null && browser.process.signalCode === null) {
+    browser.process.kill()
+    await once(browser.process, 'exit')
+  }
   screen.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   process.exit(0)
