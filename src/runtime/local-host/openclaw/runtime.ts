@@ -165,7 +165,8 @@ export function createOpenClawRuntime(collaborators: {
         if (error instanceof ModelRefusal) return { status: 'failed', failure: failureCode(mode, problemOf(error)) }
         if (mode === 'quillmar' && !isLocked()) await pause(lockDelayMs, signal)
         if (isLocked()) return { status: 'failed', failure: failureCode(mode, 'locked') }
-        if (isLineFault(error)) return { status: 'failed' }
+        if (isLineFault(error))
+          return { status: 'failed', failure: mode === 'offline' ? 'offline-unreachable' : undefined }
         throw error
       }
     },

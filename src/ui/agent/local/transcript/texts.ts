@@ -20,6 +20,7 @@ const failureTexts: Readonly<Record<string, string>> = {
   'direct-auth': 'Check the provider key and model access in Agent settings.',
   'direct-credit': 'Check billing with your inference provider.',
   'direct-rate-limit': 'Inference is rate limited. Try again in a moment.',
+  'offline-unreachable': 'The model server on this computer does not answer. Start it and try again.',
   'native-cleanup-unconfirmed': 'Restart Desktop to confirm the native runtime stopped.',
   'native-session-unavailable': 'Close this conversation in its native app and check the project folder, then retry.',
   'codex-thread-busy': 'Wait for the current Codex turn to finish, then try again.',
