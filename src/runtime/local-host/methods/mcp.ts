@@ -5,6 +5,7 @@ import { filledText, nullOr, readWhen, recordOf } from '#shared/readers.ts'
 import type { Host } from '../host.ts'
 import { readMcpServers } from '../mcp/configuration.ts'
 import { browserToolName } from '../openclaw/browser-tools.ts'
+import { fileTools } from '../openclaw/file-tools.ts'
 import { Refusal, required } from '../refusal.ts'
 import { unknownConversation } from './conversation-rules.ts'
 import { type MethodHandlers, taking } from './method.ts'
@@ -66,7 +67,7 @@ export function createMcpMethods(host: Host): Pick<MethodHandlers, McpMethod> {
     }),
 
     openClawTools: taking(readThread, async (): Promise<OpenClawToolsReport> => ({
-      tools: [browserToolName],
+      tools: [...fileTools.map(({ name }) => name), browserToolName],
       ...(await mcp.servers.report()),
     })),
   }

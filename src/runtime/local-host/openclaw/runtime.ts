@@ -50,7 +50,7 @@ async function instructionsFor(name: string, conversation: StoredConversation, m
   const skills = called.size > 0 ? (await findProjectSkills(folder)).filter((skill) => called.has(skill.name)) : []
   return [
     `You are ${name}, an agent on this person's own computer. You work with them on the project in ${folder}. ` +
-      'You cannot open its files yourself: ask for what you need to see.',
+      'You can change its files, and run no commands.',
     instructions,
     ...skills.map((skill) => `The person asks you to work by the skill "${skill.name}":\n\n${skill.content}`),
   ]
@@ -58,7 +58,7 @@ async function instructionsFor(name: string, conversation: StoredConversation, m
     .join('\n\n')
 }
 
-/** An agent that has nothing but a model behind a connection. */
+/** An agent that has a model behind a connection, and the tools that we give it. */
 export function createOpenClawRuntime(collaborators: {
   readonly agents: AgentStore
   readonly connections: ConnectionStore
@@ -69,8 +69,15 @@ export function createOpenClawRuntime(collaborators: {
 }): AgentRuntime {
   const { agents, connections, turns, assets, codex, servers } = collaborators
 
-  const toolsFor = async ({ turn, desktopBrowser }: TurnToRun, signal: AbortSignal): Promise<AgentTools> =>
-    offerTools(turn.threadId, desktopBrowser, await abortable(signal, () => servers.usable()))
+  const toolsFor = async (
+    { turn, conversation, desktopBrowser }: TurnToRun,
+    signal: AbortSignal,
+  ): Promise<AgentTools> =>
+    offerTools(
+      { threadId: turn.threadId, folder: conversation.folder },
+      desktopBrowser,
+      await abortable(signal, () => servers.usable()),
+    )
 
   async function workThroughCodex(
     turnToRun: TurnToRun,

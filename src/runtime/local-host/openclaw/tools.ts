@@ -4,6 +4,7 @@ import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
 import { object, parseJson } from '#shared/readers.ts'
 import type { UsableServer } from '../mcp/servers.ts'
 import { browserToolName, browserTools, type ToolAnswer, useBrowser } from './browser-tools.ts'
+import { fileTools, useFiles } from './file-tools.ts'
 import type { ToolCall } from './model-stream.ts'
 
 /** In letters: what a model is given to read of one answer. */
@@ -38,6 +39,7 @@ function outputOf({ content, structuredContent }: CallToolResult): string {
 }
 
 const isBrowserTool = (name: string) => browserTools.some((tool) => tool.name === name)
+const isFileTool = (name: string) => fileTools.some((tool) => tool.name === name)
 
 /** Models know few letters in names, and servers may name their tools alike. */
 function uniqueName(server: string, tool: string, taken: ReadonlyMap<string, unknown>): string {
@@ -49,9 +51,9 @@ function uniqueName(server: string, tool: string, taken: ReadonlyMap<string, unk
   }
 }
 
-/** What a model may use in a conversation: the page beside it, and the tools of the MCP servers. */
+/** What a model may use in a conversation: the project's files, the page beside it, and the tools of the MCP servers. */
 export function offerTools(
-  threadId: string,
+  { threadId, folder }: { readonly threadId: string; readonly folder: string },
   browser: DesktopBrowserEndpoint | null,
   servers: readonly UsableServer[],
 ): AgentTools {
@@ -62,6 +64,7 @@ export function offerTools(
   const offered = new Map([...all].slice(0, mostTools))
   return {
     definitions: [
+      ...fileTools,
       ...(browser ? browserTools : []),
       ...[...offered].map(([name, { tool }]) => ({
         type: 'function',
@@ -75,6 +78,7 @@ export function offerTools(
     nameOf: (name) => (isBrowserTool(name) ? browserToolName : (offered.get(name)?.tool.name ?? name)),
     async use(call, signal) {
       const found = offered.get(call.name)
+      if (!found && isFileTool(call.name)) return useFiles(call, folder)
       if (!found) return useBrowser(call, browser, threadId, signal)
       const { server, tool } = found
       const input = object(parseJson(call.arguments || '{}'))
