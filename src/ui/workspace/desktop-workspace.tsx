@@ -42,7 +42,7 @@ export interface DesktopWorkspaceProps {
 const AgentHost = lateComponent(async () => (await import('./side-panel/agent-host.tsx')).AgentHost)
 
 /** The first view does without them, and comes sooner. */
-const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'))
+const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'), { isFirst: true })
 const useHostedCodexCode = lateCode(() => import('./hosted-codex/started-hosted-codex.tsx'))
 
 const platform = pageBridge.appInfo?.platform

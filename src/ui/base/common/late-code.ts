@@ -3,7 +3,7 @@ import { createSnapshotStore } from '#shared/snapshot-store.ts'
 
 type Load = () => Promise<unknown>
 
-const waiting = new Set<Load>()
+let waiting: readonly Load[] = []
 let hasBegun = false
 
 interface LateModule {
@@ -30,10 +30,10 @@ export async function loadCode(names: readonly string[]): Promise<void> {
 
 /** One after the other, so that a click or a key never waits for more than one of them. */
 async function loadWaiting(): Promise<void> {
-  for (const load of waiting) {
+  for (let load = waiting[0]; load; load = waiting[0]) {
+    waiting = waiting.slice(1)
     // A page that draws nothing may never count as idle.
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 500 }))
-    waiting.delete(load)
     // Whoever needs it tries once more, and tells of a failure.
     await load().catch(() => undefined)
   }
@@ -54,6 +54,8 @@ export function afterFirstFrame(load: () => void): void {
 export interface LateCodeOptions {
   /** Not even an idle page loads it: few people open it on a day, and what is loaded takes room until the end. */
   isRare?: boolean
+  /** Comes before all the rest: the person waits for what it brings. */
+  isFirst?: boolean
   /** Whether the view stays useful without it, should it not load. Else the view that needs it fails. */
   isOptional?: boolean
 }
@@ -64,7 +66,7 @@ export interface LateCodeOptions {
  */
 export function lateCode<Code extends object>(
   load: () => Promise<Code>,
-  { isOptional = false, isRare = false }: LateCodeOptions = {},
+  { isOptional = false, isRare = false, isFirst = false }: LateCodeOptions = {},
 ) {
   const store = createSnapshotStore<Code | null>(null)
   let loading: Promise<void> | null = null
@@ -75,7 +77,7 @@ export function lateCode<Code extends object>(
     }))
   const module: LateModule = { fetch, users: 0 }
   modules.set(String(load), module)
-  if (!isRare) waiting.add(fetch)
+  if (!isRare) waiting = isFirst ? [fetch, ...waiting] : [...waiting, fetch]
   if (hasBegun && !isRare) void loadWaiting()
 
   return function useLateCode(isNeeded = false): Code | null {
