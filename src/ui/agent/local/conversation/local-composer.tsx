@@ -75,6 +75,17 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
     void write({ draft: text })
   }
 
+  /** Gives the focus back to the field, which takes it only some frames after it was locked. */
+  function writeOn(frames = 60): void {
+    requestAnimationFrame(() => {
+      const { activeElement } = document
+      if (activeElement !== document.body && !(activeElement instanceof HTMLButtonElement)) return
+      const target = box.current?.focusTarget()
+      if (target) target.focus()
+      else if (frames > 0) writeOn(frames - 1)
+    })
+  }
+
   async function send() {
     if (!canSend) return
     onError(null)
@@ -99,11 +110,13 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
     } catch (reason) {
       onError(errorText(reason, 'The files could not be added.'))
     }
-    // The field takes the focus again from the next frame on, and the person writes about the files.
-    requestAnimationFrame(() => box.current?.focusTarget()?.focus())
+    // The person writes about the files.
+    writeOn()
   }
 
   async function stop(operationId: string) {
+    // Whoever stops an agent mostly tells it why.
+    writeOn()
     try {
       await tell(client, 'stop', { operationId })
     } catch (reason) {
