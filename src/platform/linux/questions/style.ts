@@ -19,7 +19,7 @@ body {
   cursor: default; user-select: none;
 }
 main { flex: 0 1 auto; min-height: 0; overflow: auto; padding: 20px 20px 16px }
-footer { flex: none; display: flex; align-items: center; gap: 8px; padding: 0 20px 20px }
+footer { flex: none; display: flex; flex-wrap: wrap; align-items: center; gap: 8px; padding: 0 20px 20px }
 header { display: flex; align-items: center; gap: 12px }
 header svg {
   flex: none; width: 28px; height: 28px; padding: 6px; border-radius: 8px;
@@ -50,10 +50,17 @@ button {
 button:hover { background: var(--hover) }
 button:disabled { background: none; opacity: 0.5 }
 :focus-visible { outline: 2px solid var(--focus); outline-offset: 1px }
+/* Enlarged: everything scrolls together, since the buttons alone would fill the window. */
+@media (max-width: 400px) {
+  body { display: block; overflow: auto }
+  main { overflow: visible }
+  main pre { max-height: none }
+  footer small { flex: 1 0 100% !important }
+}
 `
 
 export const questionMarkup = `
-<main role="alertdialog">
+<main id="question">
   <style>
     main small { white-space: pre-line }
     header + small { margin-top: 8px; font-size: 13px; line-height: 20px }

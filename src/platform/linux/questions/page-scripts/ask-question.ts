@@ -82,6 +82,8 @@ export function askQuestion(question: WrittenQuestion): Promise<number> {
       },
       { capture: true },
     )
+    // Whoever listens hears the question with the button that has the focus.
+    made[defaultButton]!.setAttribute('aria-describedby', 'question')
     made[defaultButton]!.focus()
   })
 }
