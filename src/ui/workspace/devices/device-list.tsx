@@ -33,7 +33,7 @@ export const DeviceList = ({
   onSelect,
   onRefresh,
 }: DeviceListProps) => (
-  <nav aria-label="Computers" className="flex min-h-0 flex-col border-e border-line-soft">
+  <nav aria-label="Computers" className="flex min-h-0 flex-col border-e border-line-soft max-sm:border-e-0">
     <ScrollArea autoHide className="flex-1" contentClassName="p-2">
       {isLoading && (
         <p role="status" className="p-2 text-ui-compact text-fg-muted">

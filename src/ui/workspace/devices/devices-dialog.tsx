@@ -81,7 +81,10 @@ function Devices({ data, browserTarget }: Omit<DevicesDialogProps, 'onClose'>) {
   }
 
   return (
-    <div ref={keepFocusInside} className="grid min-h-0 flex-1 grid-cols-[13.5rem_minmax(0,1fr)]">
+    <div
+      ref={keepFocusInside}
+      className="grid min-h-0 flex-1 grid-cols-[13.5rem_minmax(0,1fr)] max-sm:block max-sm:overflow-y-auto"
+    >
       <DeviceList
         devices={devices ?? []}
         thisDeviceId={own.id}
