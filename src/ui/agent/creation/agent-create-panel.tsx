@@ -299,7 +299,7 @@ function AudienceChoice({ value, options, isLocked, takesFocus, onChange }: Audi
         <label
           key={each}
           className={mergeClassNames(
-            'flex cursor-pointer flex-col gap-0.5 rounded-lg border border-line p-3 transition-colors duration-hover has-disabled:cursor-not-allowed motion-reduce:transition-none',
+            'relative flex cursor-pointer flex-col gap-0.5 rounded-lg border border-line p-3 transition-colors duration-hover has-disabled:cursor-not-allowed motion-reduce:transition-none',
             'has-focus-visible:outline-2 has-focus-visible:outline-offset-2 has-focus-visible:outline-focus',
             value === each ? 'border-fg inset-ring inset-ring-fg' : 'hover:border-line-strong has-disabled:opacity-50',
           )}
