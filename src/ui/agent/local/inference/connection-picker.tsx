@@ -25,6 +25,10 @@ const allProviders: readonly SelectOption<Provider>[] = [
 const providers = allProviders.filter(({ value }) => value !== 'quillmar' || pageBridge.localQuillmarInference)
 
 const providerFieldId = 'local-inference-provider'
+const connectionFieldId = 'local-inference'
+
+/** Once it is there: what had the focus goes with the form or the connection. */
+const focusField = (id: string) => void requestAnimationFrame(() => document.getElementById(id)?.focus())
 
 export interface InferenceConnectionPickerProps {
   client: LocalAgentClient
@@ -61,11 +65,15 @@ export function InferenceConnectionPicker({
     setConnections((held) => [...(held ?? []).filter(({ id }) => id !== added.id), added])
     setProvider(null)
     onSelect(added)
+    focusField(connectionFieldId)
   }
   const form = {
     client,
     onConnected: add,
-    onCancel: () => setProvider(null),
+    onCancel() {
+      setProvider(null)
+      focusField(providerFieldId)
+    },
     onConnecting(next: boolean) {
       setIsConnecting(next)
       onConnecting(next)
@@ -76,7 +84,7 @@ export function InferenceConnectionPicker({
       {connections && connections.length > 0 && (
         <Field label="Inference connection">
           <Select
-            id="local-inference"
+            id={connectionFieldId}
             block
             placeholder="Choose a connection"
             options={connections.map(({ id, model, endpoint }) => ({ value: id, label: model, description: endpoint }))}
@@ -106,7 +114,7 @@ export function InferenceConnectionPicker({
               await tell(client, 'removeInference', { id: connection.id })
               setConnections((held) => (held ?? []).filter(({ id }) => id !== connection.id))
               onSelect(null)
-              requestAnimationFrame(() => document.getElementById(providerFieldId)?.focus())
+              focusField(providerFieldId)
             }}
           />
         </div>

@@ -100,7 +100,13 @@ function ServerList({ client, threadId }: OpenClawIntegrationsProps) {
     }
     if (state === 'connect' && pageBridge.localMcpOAuth) {
       return (
-        <Button variant="outline" size="compact" disabled={isBlocked} onClick={() => void signIn.connect(name)}>
+        <Button
+          variant="outline"
+          size="compact"
+          disabled={isBlocked}
+          focusableWhenDisabled
+          onClick={() => void signIn.connect(name)}
+        >
           Connect
         </Button>
       )

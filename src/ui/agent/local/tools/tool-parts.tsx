@@ -25,16 +25,28 @@ export function ConfigurationActions({ tools, disabled = false }: { tools: Tools
   return (
     <div className="flex flex-wrap items-center gap-1">
       {pageBridge.editLocalMcpConfiguration && (
-        <Button variant="outline" size="compact" disabled={isBlocked} onClick={() => void changeFile('choose')}>
+        <Button
+          variant="outline"
+          size="compact"
+          disabled={isBlocked}
+          focusableWhenDisabled
+          onClick={() => void changeFile('choose')}
+        >
           {configuration ? 'Change MCP file' : 'Choose MCP file'}
         </Button>
       )}
       {configuration && (
-        <Button variant="ghost" size="compact" disabled={isBlocked} onClick={() => void changeFile('remove')}>
+        <Button
+          variant="ghost"
+          size="compact"
+          disabled={isBlocked}
+          focusableWhenDisabled
+          onClick={() => void changeFile('remove')}
+        >
           Remove MCP file
         </Button>
       )}
-      <Button variant="ghost" size="compact" disabled={isBlocked} onClick={() => void refresh()}>
+      <Button variant="ghost" size="compact" disabled={isBlocked} focusableWhenDisabled onClick={() => void refresh()}>
         Refresh
       </Button>
     </div>
