@@ -39,7 +39,11 @@ function useLocalOffer(): LocalOffer | undefined {
             <LoadFailure error={error} onRetry={retry} />
           )
         }
-        onCreated={open}
+        onCreated={(id) => {
+          // The next one gets a name of its own.
+          parts.onNameChange('')
+          open(id)
+        }}
       />
     ),
   }
