@@ -11,6 +11,7 @@ import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import type { LocalAgentClient, LocalFileAccess } from '#ui/state/local-agents/client.ts'
 import { localComposerFor } from '#ui/state/local-agents/composer-store.ts'
 import { createLocalHistoryStore } from '#ui/state/local-agents/history-store.ts'
+import { localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
 import { assetsOf, createLocalTranscriptMap, noticeOf } from '../transcript/map-transcript.ts'
 import { isActiveTurn } from '../transcript/turn-rows.ts'
 import { LocalAttachmentList } from './attachment-list.tsx'
@@ -131,6 +132,7 @@ export function LocalConversation(props: LocalConversationProps) {
           inferRunningTools={false}
           deferOffscreenHistory
           viewer={viewer}
+          speaker={localRuntimeNames[conversation.runtime.kind]}
           agent={isCodex ? null : { name: agentName, avatar: <AgentAvatar agent={agent} className="size-7" /> }}
           agentColour={props.colour ?? agentColour(agent)}
           workingAvatar={isCodex ? null : <AgentAvatar agent={agent} motion="working" className="size-7" />}

@@ -211,7 +211,7 @@ export function AgentTranscript({
         <EndOfWork
           isWorking={active}
           last={own.findLast(({ role }) => role !== 'system')}
-          name={answerer.agent?.name ?? 'The agent'}
+          name={answerer.agent?.name ?? context.speaker ?? 'The agent'}
         />
         <ScrollToEndButton
           followEnd={followEnd}

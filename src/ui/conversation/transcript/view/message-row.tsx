@@ -55,9 +55,14 @@ function ThreadMessagesRow({
 
 /** "Interrupted" and the host's notice frame a message, however many rows it has. */
 function AgentRow({ row: { message, parts, images }, place: { startsMessage } }: MessageRowProps) {
-  const { agent, renderMessageNotice } = useTranscript()
+  const { agent, speaker, renderMessageNotice } = useTranscript()
   return (
-    <Message aria-label={agent?.name} className="gap-1">
+    <Message aria-label={agent?.name ?? speaker} className="gap-1">
+      {startsMessage && !agent && speaker && (
+        <VisuallyHidden as="h2" className="select-none">
+          {speaker}
+        </VisuallyHidden>
+      )}
       {startsMessage && message.interrupted && <MessageStatus>Interrupted</MessageStatus>}
       <MessageContent>
         <MessageParts message={message} parts={parts} showImages={images} bubble={Boolean(agent)} />

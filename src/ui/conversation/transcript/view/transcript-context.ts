@@ -42,6 +42,8 @@ export interface RowOptions {
   allowRemoteImages?: boolean | undefined
   viewer?: Viewer | null | undefined
   agent?: AgentIdentity | null | undefined
+  /** What those who listen hear as the one who answers, where no agent is shown. */
+  speaker?: string | undefined
   /** The address of an app's logo, if there is one. */
   appLogoSource?: ((toolkit: string) => string | null | undefined) | undefined
   /** Draws what the agent asks. All rows render again when it changes. */
