@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { Button } from '#ui/base/kit/button.tsx'
+import { focusPlace } from '#ui/base/kit/core/focus-place.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { beginningOf, hasEndlessWord } from './long-text.ts'
@@ -66,7 +67,18 @@ export function AgentMarkdown({
   const classes = mergeClassNames('typeset agent-transcript-prose', isEndless && 'agent-endless-word', className)
   const plain = <PlainText text={text} streaming={streaming} className={classes} />
   const more = cutText !== undefined && (
-    <Button size="compact" variant="outline" className="mt-2" onClick={() => setShowsAll(true)}>
+    <Button
+      size="compact"
+      variant="outline"
+      className="mt-2"
+      data-continues
+      onClick={({ currentTarget }) => {
+        // The button goes, and with it the focus.
+        const message = currentTarget.closest('article')
+        if (message) focusPlace(message)
+        setShowsAll(true)
+      }}
+    >
       Show all
     </Button>
   )

@@ -83,7 +83,7 @@ export function createFollowEnd(): FollowEnd {
     let intentTimer: ReturnType<typeof setTimeout> | undefined
     let isPressed = false
     /** It may open something below it, and would be pushed out of view by the end. */
-    let clicked: { readonly control: Element; readonly at: number } | null = null
+    let clicked: { readonly control: Element; readonly at: number; readonly top: number } | null = null
 
     const distance = () => container.scrollHeight - container.clientHeight - container.scrollTop
     const remember = () => {
@@ -99,11 +99,17 @@ export function createFollowEnd(): FollowEnd {
       following.set(false)
       stop()
     }
+    const topOf = (control: Element) => control.getBoundingClientRect().top - column.getBoundingClientRect().top
     /** How much of the end has to stay below the view, so that what the reader has just clicked does not leave it. */
     const keptBelow = () => {
-      if (!clicked?.control.isConnected || performance.now() - clicked.at > openingMs) return 0
+      if (!clicked) return 0
+      const { control, at, top } = clicked
+      const isGone = !control.isConnected
+      // A button that shows how a text goes on makes room for it, however long that takes.
+      if (isGone ? !control.hasAttribute('data-continues') : performance.now() - at > openingMs) return 0
+      if (isGone) clicked = null
       const clearance = parseFloat(getComputedStyle(container).scrollPaddingTop) || 0
-      const reach = column.getBoundingClientRect().bottom - clicked.control.getBoundingClientRect().top
+      const reach = column.getBoundingClientRect().height - (isGone ? top : topOf(control))
       return Math.max(0, reach + clearance - container.clientHeight)
     }
     const jump = () => {
@@ -208,7 +214,7 @@ export function createFollowEnd(): FollowEnd {
     }
     const noteClick = ({ target }: MouseEvent) => {
       const control = target instanceof Element && target.closest('button')
-      clicked = control ? { control, at: performance.now() } : null
+      clicked = control ? { control, at: performance.now(), top: topOf(control) } : null
     }
     const sizes = new ResizeObserver((entries) => {
       if (!following.getSnapshot()) return
