@@ -11,8 +11,6 @@ interface ActivitySnapshot {
 
 /** What an agent does beside its text, as far as its run is live. */
 export interface Activities extends ActivitySnapshot {
-  /** The tool call of the last workflow draft, also when the draft itself is gone. */
-  readonly draftCallId: string | null
   /** These four answer whether the event changed anything. */
   device(activity: DeviceActivity): boolean
   image(generation: ImageGeneration): boolean
@@ -59,7 +57,6 @@ export function createActivities(runs: Runs): Activities {
   const images = new Map<string, ImageGeneration>()
   const titles = new Map<string, string>()
   let draft: WorkflowDraft | null = null
-  let draftCallId: string | null = null
   // Lists keep their identity until they change.
   let deviceList: readonly DeviceActivity[] | null = []
   let imageList: readonly ImageGeneration[] | null = []
@@ -86,9 +83,6 @@ export function createActivities(runs: Runs): Activities {
     },
     get workflowDraft() {
       return draft
-    },
-    get draftCallId() {
-      return draftCallId
     },
     device(activity) {
       if (activity.seq <= (deviceSequences.get(activity.run_id) ?? -1)) return false
@@ -122,7 +116,6 @@ export function createActivities(runs: Runs): Activities {
     },
     draft(next) {
       draft = { run_id: next.run_id, tool_call_id: next.tool_call_id, draft: next.draft }
-      draftCallId = next.tool_call_id
     },
     replaceDevices(activities) {
       const kept = activities

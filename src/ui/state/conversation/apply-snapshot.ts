@@ -81,15 +81,3 @@ export function applySnapshot(state: ConversationState, received: ConversationRe
   state.error = null
   state.connection = 'connected'
 }
-
-/** Starts over from a record. */
-export function replaceHistory(state: ConversationState, record: ConversationRecord): void {
-  state.history.replace(record)
-  collectMessages(state, record.messages)
-  state.record = record
-  for (const runId of record.active_run_ids ?? []) state.runs.start(runId)
-  if (hasActivity(record)) state.isIdle = false
-  state.connection = 'connected'
-  state.error = null
-  reconcile(state)
-}

@@ -343,17 +343,6 @@ describe('the view of a conversation', () => {
     expect(view().messages[0]).toBe(before.messages[0])
   })
 
-  test('goes on with a streaming answer in a new client', () => {
-    const { client } = start()
-    client.event(delta(1, 'Here'))
-    const recovery = client.recoverySnapshot()
-    const next = createConversationClient(idle, { runtime: createTestClock(), recovery })
-    next.event(delta(1, 'Here'))
-    next.event(delta(2, ' comes a list'))
-    next.event({ type: 'message', conversation_id, message: first })
-    expect(next.getCanonicalMessages().slice(2)).toMatchObject([{ id: `stream:${run_id}:1`, text: first.text }])
-  })
-
   test('is cached with its newest 80 messages, before which the older ones still load', () => {
     const all = Array.from({ length: 100 }, (_, index): ConversationMessage => ({
       id: `message_${index}`,

@@ -1,11 +1,11 @@
 import { systemClock } from '#shared/clock.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { applyEvent } from './apply-event.ts'
-import { applySnapshot, replaceHistory } from './apply-snapshot.ts'
+import { applySnapshot } from './apply-snapshot.ts'
 import { createInputOperations } from './input-operations.ts'
 import { keepIfSame } from './lists.ts'
 import { createWorkflowProposalStore, type WorkflowProposalStore } from './proposal-store.ts'
-import { recentRecord, recoverySnapshot } from './recovery.ts'
+import { recentRecord } from './recovery.ts'
 import { revealMessages } from './reveal-messages.ts'
 import { createRows } from './rows.ts'
 import { silentRunMs } from './runs.ts'
@@ -40,7 +40,6 @@ export function createConversationClient(
   const first = makeViews(reveal.present(rows), false)
   const view = createSnapshotStore(first.view)
   let { control } = first
-  const workflow = createSnapshotStore(first.workflow)
   const checkpoints = createSnapshotStore(0)
 
   function publishRevealed(messages: ConversationView['messages']): void {
@@ -65,7 +64,6 @@ export function createConversationClient(
     const wasActive = view.getSnapshot().active
     const next = makeViews(reveal.present(rows, arranged.changed), graceTimer.isRunning())
     control = next.control
-    workflow.set(next.workflow)
     if (wasActive && !next.view.active) for (const proposal of proposals.values()) proposal.turnEnded()
     // A step of appearing text may have published the same view already.
     view.set(keepIfSame(view.getSnapshot(), next.view))
@@ -79,8 +77,6 @@ export function createConversationClient(
     subscribe: view.subscribe,
     subscribeCheckpoints: checkpoints.subscribe,
     getControlSnapshot: () => control,
-    getWorkflowSnapshot: workflow.getSnapshot,
-    subscribeWorkflow: workflow.subscribe,
     getCanonicalMessages: () => rows,
     getRecentConversation: () => recentRecord(state),
     workflowProposal(api, organizationId, agentId, proposalId, isVisible = () => true) {
@@ -93,7 +89,6 @@ export function createConversationClient(
       }
       return proposal
     },
-    recoverySnapshot: () => recoverySnapshot(state),
     runResult: (runId) => runResult(state, runId),
     event(event) {
       if (event.type === 'snapshot' && event.conversation_id === state.record.conversation_id) {
@@ -119,10 +114,6 @@ export function createConversationClient(
       rebuild()
       return true
     },
-    replaceHistory(next) {
-      replaceHistory(state, next)
-      rebuild()
-    },
     connection(next) {
       if (next === 'reconnecting' && state.connection === 'connected' && hadSnapshot && !isDisposed) {
         graceTimer.start(reconnectGraceMs, rebuild)
@@ -133,10 +124,6 @@ export function createConversationClient(
       }
       if (next !== 'connected') state.isIdle = false
       state.connection = next
-      rebuild()
-    },
-    failed(message) {
-      state.error = message
       rebuild()
     },
     ...createInputOperations(state, clock, rebuild),

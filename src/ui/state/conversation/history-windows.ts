@@ -20,7 +20,6 @@ export interface HistoryWindows {
   /** Names the page before the newest window; null when nothing older is left. */
   cursor(): string | null
   find(messageId: string): ConversationMessage | undefined
-  replace(record: HistoryWindow): void
   /** Counts the messages that came by themselves. Whoever reads the conversation notes it before. */
   arrivals(): number
   /** A new event stream begins, whose first snapshot may be older than what comes before it. */
@@ -144,7 +143,6 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
     changeSince,
     cursor: () => newest().older_cursor,
     find,
-    replace: (record) => change([toWindow(record)]),
     arrivals: () => arrivalCount,
     streamBegins() {
       arrivalsAtStart = arrivalCount

@@ -1,6 +1,5 @@
 import type { ConversationState } from './state.ts'
-import { runResult } from './state.ts'
-import type { ConversationRecord, ConversationRecovery } from './types.ts'
+import type { ConversationRecord } from './types.ts'
 
 function replyUnderWay({ record, runs, replies }: ConversationState): ConversationRecord['in_flight_run'] {
   const { in_flight_run: inFlight } = record
@@ -18,25 +17,5 @@ export function recentRecord(state: ConversationState): ConversationRecord {
     ...record,
     ...(record.in_flight_run && { in_flight_run: replyUnderWay(state) }),
     ...(record.active_run_ids && { active_run_ids: record.active_run_ids.filter((id) => !runs.isFinished(id)) }),
-  }
-}
-
-/** What a later client needs to go on with the answers that are streaming. */
-export function recoverySnapshot(state: ConversationState): ConversationRecovery {
-  const { record, replies, runs, activities } = state
-  return {
-    conversationId: record.conversation_id,
-    replies: [...replies.all()].map(({ runId, id, messageId, text, baseline }) => ({
-      runId,
-      id,
-      messageId,
-      text,
-      baseline: [...baseline],
-      active: runs.isLive(runId),
-      interrupted: runs.isInterrupted(runId),
-      sequence: replies.sequenceOf(runId),
-      terminal: runs.isFinished(runId) ? runResult(state, runId) : null,
-    })),
-    deviceActivities: activities.deviceActivities,
   }
 }

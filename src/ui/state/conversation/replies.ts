@@ -19,12 +19,10 @@ type Messages = readonly ConversationMessage[]
 export interface Replies {
   all(): Iterable<StreamedReply>
   of(runId: string): StreamedReply | undefined
-  sequenceOf(runId: string): number | null
   /** Null when the delta adds nothing. */
   extend(delta: AgentEventOf<'delta'>, messages: Messages): StreamedReply | null
   /** Takes up an answer that was under way when `page` was read. */
   recover(runId: string, text: string, messages: Messages, page: Messages): StreamedReply | null
-  restore(reply: StreamedReply, sequence: number | null): void
   /** Finds messages that go on where the streamed text stands. */
   bind(messages: Messages): void
   /** Ends the replies whose messages are there; these take over their rows. */
@@ -79,7 +77,6 @@ export function createReplies(ids: RowIds, runs: Runs): Replies {
   return {
     all: () => replies.values(),
     of: (runId) => replies.get(runId),
-    sequenceOf: (runId) => sequences.get(runId) ?? null,
     extend({ run_id: runId, seq, delta_text, text: whole, replace, message_id: messageId }, messages) {
       if (seq <= (sequences.get(runId) ?? -Infinity)) return null
       sequences.set(runId, seq)
@@ -126,13 +123,6 @@ export function createReplies(ids: RowIds, runs: Runs): Replies {
       }
       replies.set(runId, reply)
       return reply
-    },
-    restore(reply, sequence) {
-      const current = replies.get(reply.runId)
-      if (current) setAside(current)
-      replies.set(reply.runId, reply)
-      if (reply.messageId !== null) ids.recordRun(reply.messageId, reply.runId)
-      if (sequence !== null) sequences.set(reply.runId, sequence)
     },
     bind(messages) {
       for (const [key, reply] of replies) {

@@ -1,6 +1,5 @@
 import { systemClock } from '#shared/clock.ts'
 import type { ConversationMessage } from '#shared/records/message.ts'
-import type { WorkflowProposalPart } from '#shared/records/message-part.ts'
 import { type Activities, createActivities } from './activities.ts'
 import { createHistoryWindows, type HistoryWindows } from './history-windows.ts'
 import { type OptimisticInputs, reconcileInputs } from './inputs.ts'
@@ -13,7 +12,6 @@ import type {
   ConnectionState,
   ConversationClientOptions,
   ConversationRecord,
-  ConversationRecovery,
   RunResult,
   UiAction,
 } from './types.ts'
@@ -27,7 +25,6 @@ export interface ConversationState {
   readonly inputs: OptimisticInputs
   readonly replies: Replies
   readonly activities: Activities
-  readonly proposals: Map<string, WorkflowProposalPart>
   /** The latest page, with what has come since. */
   record: ConversationRecord
   connection: ConnectionState
@@ -42,14 +39,9 @@ export interface ConversationState {
   hasReconnected: boolean
 }
 
-/** Notes what a message tells beside its text. */
+/** Notes which runs the messages belong to. */
 export function collectMessages(state: ConversationState, messages: readonly ConversationMessage[]): void {
-  for (const { id, run_id, parts } of messages) {
-    if (run_id) state.ids.recordRun(id, run_id)
-    for (const part of parts ?? []) {
-      if (part.type === 'workflow_proposal' && part.tool_call_id) state.proposals.set(part.tool_call_id, part)
-    }
-  }
+  for (const { id, run_id } of messages) if (run_id) state.ids.recordRun(id, run_id)
 }
 
 export function startRun(state: ConversationState, runId: string): void {
@@ -90,19 +82,9 @@ export function runResult({ runs, replies, history, ids }: ConversationState, ru
   return { run_id: runId, status: result.status, error: result.error ?? null, text }
 }
 
-function restoreRecovery({ replies, runs, activities }: ConversationState, recovery: ConversationRecovery): void {
-  for (const { runId, baseline, active, interrupted, sequence, terminal, ...reply } of recovery.replies) {
-    replies.restore({ ...reply, runId, baseline: new Set(baseline) }, sequence)
-    if (terminal) runs.settle(terminal)
-    if (active) runs.start(runId)
-    if (interrupted) runs.interrupt(runId)
-  }
-  activities.replaceDevices(recovery.deviceActivities)
-}
-
 export function createConversationState(
   record: ConversationRecord,
-  { runtime = systemClock, accepted, acceptedAt, historical = false, recovery }: ConversationClientOptions,
+  { runtime = systemClock, accepted, acceptedAt, historical = false }: ConversationClientOptions,
 ): ConversationState {
   const history = createHistoryWindows(record)
   const ids = createRowIds((messageId) => history.find(messageId) !== undefined)
@@ -115,7 +97,6 @@ export function createConversationState(
     inputs: new Map(),
     replies: createReplies(ids, runs),
     activities: createActivities(runs),
-    proposals: new Map(),
     record,
     connection: 'connecting',
     error: null,
@@ -130,7 +111,6 @@ export function createConversationState(
   if (record.run) runs.report(record.run)
   for (const runId of record.active_run_ids ?? []) runs.start(runId)
   if (accepted && isActiveStatus(accepted.status)) runs.start(accepted.run_id, acceptedAt ?? runtime.now())
-  if (recovery?.conversationId === record.conversation_id && !historical) restoreRecovery(state, recovery)
   reconcile(state)
   return state
 }

@@ -1,7 +1,6 @@
 import type { JsonObject } from '#shared/checks.ts'
 import type { Clock } from '#shared/clock.ts'
 import type { ConversationMessage } from '#shared/records/message.ts'
-import type { WorkflowProposalPart } from '#shared/records/message-part.ts'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
 import type {
   ConversationRecord,
@@ -99,32 +98,6 @@ export interface ConversationControlView extends Omit<
   readonly messageCount: number
 }
 
-export interface WorkflowView {
-  readonly draft: WorkflowDraft | null
-  /** The proposal that the draft became. */
-  readonly proposal: WorkflowProposalPart | null
-  readonly active: boolean
-}
-
-export interface RecoveredReply {
-  readonly runId: string
-  readonly id: string
-  readonly messageId: string | null
-  readonly text: string
-  readonly baseline: readonly string[]
-  readonly active: boolean
-  readonly interrupted: boolean
-  readonly sequence: number | null
-  readonly terminal: RunResult | null
-}
-
-/** What a new client needs to go on with replies that were streaming. */
-export interface ConversationRecovery {
-  readonly conversationId: string
-  readonly replies: readonly RecoveredReply[]
-  readonly deviceActivities: readonly DeviceActivity[]
-}
-
 type ForConversation<Kind extends string, Fields> = { readonly type: Kind; readonly conversation_id: string } & Fields
 
 /** A checked event of the conversation's stream. */
@@ -175,7 +148,6 @@ export interface ConversationClientOptions {
   readonly deltaPublishIntervalMs?: number
   /** A past conversation that can only be read. */
   readonly historical?: boolean
-  readonly recovery?: ConversationRecovery | null
 }
 
 export interface ConversationClient extends ReadableStore<ConversationView> {
@@ -184,8 +156,6 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   getCanonicalMessages(): readonly PresentedMessage[]
   /** The latest record with what came since: what the cache keeps. */
   getRecentConversation(): ConversationRecord
-  getWorkflowSnapshot(): WorkflowView
-  subscribeWorkflow(listener: () => void): () => void
   workflowProposal(
     api: WorkflowProposalApi,
     organizationId: string,
@@ -195,7 +165,6 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   ): WorkflowProposalStore
   /** Like `subscribe`, without the steps of text that appears gradually. */
   subscribeCheckpoints(listener: () => void): () => void
-  recoverySnapshot(): ConversationRecovery
   runResult(runId: string): RunResult | null
   event(event: AgentEvent): void
   /** Counts the messages that came by themselves. */
@@ -204,7 +173,6 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   snapshot(record: ConversationRecord, arrivals?: number): void
   /** False when the page does not continue what is loaded. */
   prependHistory(page: ConversationRecord, cursor: string): boolean
-  replaceHistory(record: ConversationRecord): void
   connection(state: ConnectionState): void
   /** Shows an input as being sent; null when another is, or when nothing may be sent. */
   submitting(input: PendingInput): PendingInput | null
@@ -214,7 +182,6 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   rejected(final: boolean, key?: string): void
   restoreDelivery(input: PendingInput, receipt?: DeliveryReceipt | null): void
   correlateInput(key: string, record: ConversationRecord): boolean
-  failed(message: string): void
   dispose(): void
   resume(): void
 }

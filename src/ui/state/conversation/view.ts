@@ -1,13 +1,7 @@
 import { keepIfSame } from './lists.ts'
 import { isActiveStatus } from './runs.ts'
 import type { ConversationState } from './state.ts'
-import type {
-  ConversationControlView,
-  ConversationRecord,
-  ConversationView,
-  PresentedMessage,
-  WorkflowView,
-} from './types.ts'
+import type { ConversationControlView, ConversationRecord, ConversationView, PresentedMessage } from './types.ts'
 
 export function canSend({ isHistorical, record }: ConversationState): boolean {
   return !isHistorical && (record.can_queue_input ?? record.can_send)
@@ -47,7 +41,6 @@ function createFullRecord({ history }: ConversationState): (record: Conversation
 export interface Views {
   readonly view: ConversationView
   readonly control: ConversationControlView
-  readonly workflow: WorkflowView
 }
 
 /** Makes what the screens read. A view that says the same as before keeps its identity. */
@@ -70,11 +63,6 @@ export function createViews(
       reasoning: isHistorical ? null : activities.reasoning,
       workflowDraft: isHistorical ? null : activities.workflowDraft,
     } as const
-    const workflow: WorkflowView = {
-      draft: shared.workflowDraft,
-      proposal: state.proposals.get(activities.draftCallId ?? '') ?? null,
-      active: shared.active,
-    }
     last = {
       view: keepIfSame(last?.view, {
         ...shared,
@@ -83,7 +71,6 @@ export function createViews(
         imageGenerations: isHistorical ? none : activities.imageGenerations,
       }),
       control: keepIfSame(last?.control, { ...shared, messageCount: messages.length }),
-      workflow: keepIfSame(last?.workflow, workflow),
     }
     return last
   }
