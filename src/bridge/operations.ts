@@ -5,7 +5,6 @@ import { type LocalAgentEvents, type LocalAgentOperations, localAgentOperations 
 import type {
   AgentNotification,
   AppInfo,
-  AppShortcut,
   BridgedRequest,
   BridgedResponse,
   BrowserBounds,
@@ -72,7 +71,6 @@ export interface BridgeEvents extends LocalAgentEvents, DeviceEvents, AgentBrows
   onStream: StreamFrame
   onNavigation: NavigationTarget
   onWindowVisibility: boolean
-  onAppShortcut: AppShortcut
   onAppUpdate: UpdateStatus
   'browser.subscribe': BrowserPageState
   'localBrowser.onOpen': LocalBrowserOpenRequest
@@ -125,7 +123,6 @@ const events: Record<EventName, true> = {
   onStream: true,
   onNavigation: true,
   onWindowVisibility: true,
-  onAppShortcut: true,
   onAppUpdate: true,
   'browser.subscribe': true,
   'localBrowser.onOpen': true,

@@ -1,4 +1,3 @@
-import type { AppShortcut } from '#bridge/records.ts'
 import type { MenuItem, WindowPermission } from '#platform/contract.ts'
 import { normalizeWebUrl } from '#shared/web-address.ts'
 
@@ -26,23 +25,4 @@ export function linkContextMenu(address: string, actions: LinkActions): MenuItem
     { label: 'Open Link in Default Browser', run: () => actions.open(link) },
     { label: 'Copy Link', run: () => actions.copy(link) },
   ]
-}
-
-export interface PressedKey {
-  readonly key: string
-  readonly metaKey: boolean
-  readonly ctrlKey: boolean
-  readonly altKey: boolean
-  readonly shiftKey: boolean
-}
-
-export function appShortcutFor(
-  { key, metaKey, ctrlKey, altKey, shiftKey }: PressedKey,
-  platform: NodeJS.Platform,
-  { richText }: { readonly richText: boolean },
-): AppShortcut | null {
-  const hasModifier = platform === 'darwin' ? metaKey && !ctrlKey : ctrlKey && !metaKey
-  if (!hasModifier || altKey || shiftKey) return null
-  if (key.toLowerCase() === 'k') return 'command-menu'
-  return key.toLowerCase() === 'b' && !richText ? 'toggle-sidebar' : null
 }

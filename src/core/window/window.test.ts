@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { validateAppearance, defaultAppearance } from './appearance.ts'
-import { appShortcutFor, checkClipboardText, linkContextMenu } from './shell-rules.ts'
+import { checkClipboardText, linkContextMenu } from './shell-rules.ts'
 import { chooseFirstSize, fitSavedWindowState } from './window-state.ts'
 
 test.each([
@@ -66,16 +66,4 @@ test('offers a menu for web links only', () => {
   for (const item of linkContextMenu('https://a.example', actions)) item.run()
   expect(done).toEqual(['open https://a.example/', 'copy https://a.example/'])
   expect(linkContextMenu('mailto:a@a.example', actions)).toEqual([])
-})
-
-test.each([
-  ['linux', { key: 'K', ctrlKey: true }, false, 'command-menu'],
-  ['linux', { key: 'k', metaKey: true }, false, null],
-  ['darwin', { key: 'k', metaKey: true }, true, 'command-menu'],
-  ['linux', { key: 'b', ctrlKey: true }, false, 'toggle-sidebar'],
-  ['linux', { key: 'b', ctrlKey: true }, true, null],
-  ['linux', { key: 'k', ctrlKey: true, shiftKey: true }, false, null],
-] as const)('%s: %o in rich text %s gives %s', (platform, pressed, richText, shortcut) => {
-  const key = { metaKey: false, ctrlKey: false, altKey: false, shiftKey: false, ...pressed }
-  expect(appShortcutFor(key, platform, { richText })).toBe(shortcut)
 })

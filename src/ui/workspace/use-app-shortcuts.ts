@@ -7,7 +7,6 @@ import { shortcutFor } from './shortcuts.ts'
 export const isAnswerAwaited = (): boolean =>
   document.querySelector(':is([data-modal], [role="menu"])[data-open]') !== null
 
-/** Also takes the shortcuts that the core reports, from where the page does not see the keys. */
 export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
   const onShortcut = useEffectEvent(run)
   useEffect(() => {
@@ -20,10 +19,6 @@ export function useAppShortcuts(run: (shortcut: AppShortcut) => void): void {
       onShortcut(shortcut)
     }
     addEventListener('keydown', onKeyDown, { capture: true, signal: end.signal })
-    const unsubscribe = pageBridge.onAppShortcut?.((shortcut) => onShortcut(shortcut))
-    return () => {
-      end.abort()
-      unsubscribe?.()
-    }
+    return () => end.abort()
   }, [])
 }
