@@ -43,7 +43,6 @@ export interface WindowOperations {
   openExternal(address: string): void
   openWebPath(path: string): void
   openIntegrationAuthorization(authorization: { url: string; generation: number }): void
-  openOrganizationApps(): void
   notifyAgent(notification: AgentNotification): boolean
   clearNotifications(scope: NotificationScope): void
   setWindowTheme(appearance: WindowAppearance): void
@@ -98,7 +97,6 @@ const operations: Record<OperationName, true> = {
   openExternal: true,
   openWebPath: true,
   openIntegrationAuthorization: true,
-  openOrganizationApps: true,
   notifyAgent: true,
   clearNotifications: true,
   setWindowTheme: true,

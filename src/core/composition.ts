@@ -24,7 +24,6 @@ import { type CoreServices, joinNeighbours, type Neighbour } from './neighbours.
 import { createDesktopNotifications } from './notifications.ts'
 import { sendPageEvent } from './page-events.ts'
 import { createQuitTracker } from './quit-tracker.ts'
-import { createBrowserPages } from './service/browser-pages.ts'
 import { createConversationStreams } from './service/conversation-streams.ts'
 import { createHttpClient } from './service/http-client.ts'
 import { withPlatformHeader } from './service/platform-fetch.ts'
@@ -289,7 +288,6 @@ export function composeCore(
       observeDeliveryPolicy: neighbours.observeDeliveryPolicy,
     }),
     streams,
-    browserPages: createBrowserPages({ origin, client, credentials, openAddress: platform.opener.openAddress }),
     browserViews,
     localBrowser,
     updater,

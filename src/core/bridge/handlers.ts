@@ -8,7 +8,7 @@ import type { CacheRegistry } from '../cache/registry.ts'
 import { agentLinkFor, parseAgentLink } from '../navigation/agent-link.ts'
 import type { NavigationController } from '../navigation/controller.ts'
 import type { DesktopNotifications } from '../notifications.ts'
-import { type BrowserPages, checkIntegrationAuthorizationUrl, checkWebPath } from '../service/browser-pages.ts'
+import { checkIntegrationAuthorizationUrl, checkWebPath } from '../service/browser-pages.ts'
 import type { ConversationStreams } from '../service/conversation-streams.ts'
 import type { RunBridgedRequest } from '../service/request-proxy.ts'
 import type { RequestRegistry } from '../service/request-registry.ts'
@@ -29,7 +29,6 @@ export interface HandlerCollaborators {
   readonly requests: RequestRegistry
   readonly runRequest: RunBridgedRequest
   readonly streams: ConversationStreams
-  readonly browserPages: BrowserPages
   readonly browserViews: BrowserViews
   readonly localBrowser: LocalBrowserBridge
   readonly updater: AppUpdater
@@ -47,7 +46,7 @@ function isText(value: unknown): value is string {
 
 export function createBridgeHandlers(collaborators: HandlerCollaborators): WindowHandlers {
   const { platform, origin, scheme, session, navigation, notifications, requests, runRequest } = collaborators
-  const { streams, browserPages, browserViews, localBrowser, updater, appearance, mainWindow } = collaborators
+  const { streams, browserViews, localBrowser, updater, appearance, mainWindow } = collaborators
   const { clipboard, opener } = platform
 
   function agentLink(agentId: unknown): string {
@@ -107,7 +106,6 @@ export function createBridgeHandlers(collaborators: HandlerCollaborators): Windo
       opener.openAddress(
         checkIntegrationAuthorizationUrl(argument, navigation.generation, session.getCredentials() !== null),
       ),
-    openOrganizationApps: () => browserPages.openOrganizationApps(),
 
     notifyAgent: (_, notification) => notifications.notify(notification),
     clearNotifications: (_, scope) => notifications.clearScope(scope),

@@ -1,8 +1,5 @@
 import { expect, test } from 'vitest'
-import { startHttpServer } from '../testing/http-server.ts'
-import { checkIntegrationAuthorizationUrl, checkWebPath, createBrowserPages } from './browser-pages.ts'
-import { createHttpClient } from './http-client.ts'
-import { createServiceClient } from './service-client.ts'
+import { checkIntegrationAuthorizationUrl, checkWebPath } from './browser-pages.ts'
 
 const origin = 'https://service.example'
 
@@ -23,31 +20,4 @@ test.each([
   const check = () => checkIntegrationAuthorizationUrl({ url, generation }, 3, true)
   if (refusal) expect(check).toThrow(refusal)
   else expect(check()).toBe(url)
-})
-
-test('opens the settings of the session’s own organization', async () => {
-  let organizations = [{ id: 'org_a', slug: 'our team' }]
-  const service = await startHttpServer((request, response) => {
-    const isSignedIn = request.headers.authorization === 'Bearer one'
-    response.writeHead(isSignedIn ? 200 : 403).end(JSON.stringify(isSignedIn ? { organizations } : { error: 'No' }))
-  })
-  const session = { token: 'one', userId: 'user', organizationId: 'org_a' }
-  const addresses: string[] = []
-  const pages = createBrowserPages({
-    origin: service,
-    client: createServiceClient(service, createHttpClient().fetch),
-    credentials: () => ({ ...session }),
-    openAddress: async (address) => void addresses.push(address),
-  })
-  await pages.openOrganizationApps()
-  expect(addresses).toEqual([`${service}/our%20team/settings/integrations`])
-
-  const late = pages.openOrganizationApps()
-  session.token = 'two'
-  await expect(late).rejects.toThrow('Sign-in changed. Open app settings again.')
-  await expect(pages.openOrganizationApps()).rejects.toThrow('No')
-  session.token = 'one'
-  organizations = []
-  await expect(pages.openOrganizationApps()).rejects.toThrow('The approved organization is no longer available.')
-  expect(addresses).toHaveLength(1)
 })

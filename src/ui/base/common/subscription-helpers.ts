@@ -48,13 +48,6 @@ export function rememberSubscriptions(scope: AgentScope | null, settings: Provid
   if (lastSettings.size > cacheLimit) lastSettings.delete(lastSettings.keys().next().value!)
 }
 
-export function subscriptionUpdateOutcome<Settings extends ProviderSettings>(
-  current: Settings,
-  answer: Settings | PendingUpdate,
-): { settings: Settings; pending: boolean } {
-  return isPending(answer) ? { settings: current, pending: true } : { settings: answer, pending: false }
-}
-
 /** While an update is pending, an agent that is still starting is no failure. */
 export function subscriptionLoadFailure(waiting: boolean, error: unknown): { retry: boolean; error: string | null } {
   if (waiting && serviceUnavailableCode(error) === 'gateway_starting') return { retry: true, error: null }

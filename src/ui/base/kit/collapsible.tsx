@@ -5,10 +5,8 @@ import { disabledState, focusOutline } from './core/states.ts'
 import { Icon } from './icon.tsx'
 import { iconRegistry } from './icons/registry.ts'
 
-/** The parts without any look of the kit. */
-export const HeadlessCollapsibleRoot = HeadlessCollapsible.Root
+/** Without any look of the kit. */
 export const HeadlessCollapsibleTrigger = HeadlessCollapsible.Trigger
-export const HeadlessCollapsiblePanel = HeadlessCollapsible.Panel
 
 export const CollapsibleRoot = HeadlessCollapsible.Root
 

@@ -3,7 +3,7 @@ import { filledText, object, orEmpty, orFalse, recordOf, text } from '#shared/re
 import { createBridgeSend, type RequestBridge } from './bridge-transport.ts'
 import { createAgentsApi } from './clients/agents.ts'
 import { createAvatarsApi } from './clients/avatars.ts'
-import { createPersonalConnectionsApi, createStoreApi } from './clients/connections.ts'
+import { createConnectionsApi, createStoreApi } from './clients/connections.ts'
 import { createCoordinationApi } from './clients/coordination.ts'
 import { createDevicesApi } from './clients/devices.ts'
 import { createDocumentsApi } from './clients/documents.ts'
@@ -81,7 +81,7 @@ export function createApiClient(bridge: RequestBridge) {
     sandboxes: createSandboxesApi(request),
     subscriptionAccounts: createSubscriptionAccountsApi(request),
     store: createStoreApi(request),
-    personal: createPersonalConnectionsApi(request),
+    personal: createConnectionsApi(request, 'agent_connections'),
     integrations: createIntegrationsApi(request),
     documents: createDocumentsApi(request),
     devices: createDevicesApi(request),

@@ -39,28 +39,22 @@ export interface SubscriptionUpdate {
   readonly agentId: string
   readonly input: SubscriptionAction
   readonly signal: AbortSignal
-  /** Gets each state that is read while the change is under way. */
-  readonly readback?: (state: SubscriptionState) => void
-  /** The service has taken the change and works on it. */
-  readonly accepted?: () => void
   readonly wait?: (signal: AbortSignal) => Promise<void>
 }
 
 /** Changes an agent's subscription, and settles when the settings show it. The signal ends only the waiting. */
 export async function updateSubscriptionsAndWait(update: SubscriptionUpdate): Promise<SubscriptionState> {
-  const { api, organizationId, agentId, input, signal, readback, accepted } = update
+  const { api, organizationId, agentId, input, signal } = update
   const wait = update.wait ?? ((until) => pause(readBackMs, until))
   const answer = await api.updateSubscriptions({ organizationId, agentId, body: input })
   signal.throwIfAborted()
   const isPending = (value: typeof answer): value is PendingSubscriptionChange => 'pending' in value
   if (!isPending(answer)) return answer
   const expected = expectedSubscriptionAction(input, answer)
-  accepted?.()
   for (;;) {
     await wait(signal)
     try {
       const state = await api.subscriptions({ organizationId, agentId, signal })
-      readback?.(state)
       if (isSubscriptionActionApplied(expected, state)) return state
     } catch (error) {
       if (serviceUnavailableCode(error) !== 'gateway_starting') throw error

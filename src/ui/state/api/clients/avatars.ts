@@ -7,20 +7,7 @@ const query = { style_catalog: 2 }
 export function createAvatarsApi(request: ApiRequest) {
   const base = '/agents/{agentId}/avatar'
   return {
-    configuration: (call: AgentCall) => request(`GET ${base}/configuration`, call, object, { query }),
-
     generate: ({ key, body, ...call }: AgentCall & { readonly key: string; readonly body: JsonObject }) =>
       request(`POST ${base}/generate`, call, object, { query, headers: idempotent(key), body }),
-
-    retry: ({
-      key,
-      expectedGeneration,
-      ...call
-    }: AgentCall & { readonly key: string; readonly expectedGeneration: number }) =>
-      request(`POST ${base}/retry`, call, object, {
-        query,
-        headers: idempotent(key),
-        body: { expected_generation: expectedGeneration },
-      }),
   }
 }

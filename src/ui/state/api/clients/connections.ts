@@ -19,7 +19,7 @@ export interface AuthorizationAnswer {
 const connectionAnswer = recordOf<{ readonly connection: AppConnection }>({ connection: appConnection }, {})
 const authorizationAnswer = recordOf<AuthorizationAnswer>({}, { redirect_url: text })
 
-function createConnectionsApi(
+export function createConnectionsApi(
   request: ApiRequest,
   base: 'agent_integrations' | 'agent_connections',
   syncBody?: object,
@@ -60,14 +60,5 @@ export function createStoreApi(request: ApiRequest) {
       const route = 'POST /agent_integrations/custom_mcp'
       return (await request(route, call, connectionAnswer, { headers: idempotent(key), body })).connection
     },
-  }
-}
-
-/** The person's own accounts. */
-export function createPersonalConnectionsApi(request: ApiRequest) {
-  return {
-    ...createConnectionsApi(request, 'agent_connections'),
-
-    disconnect: (call: ConnectionCall) => request('POST /agent_connections/{connectionId}/disconnect', call, anything),
   }
 }

@@ -65,8 +65,5 @@ export function createLocalThreadApi(request: ApiRequest, thread: AgentCall & { 
       const query = { limit: 10, cursor: cursor || undefined }
       return (await request(`GET ${one}/task`, { ...thread, ...call }, taskAnswer, { query })).task
     },
-
-    disconnectRelay: async (call: Call = {}) =>
-      (await request(`DELETE ${one}/relay`, { ...thread, ...call }, threadAnswer)).thread,
   }
 }

@@ -30,8 +30,6 @@ export function createRepositoriesApi(request: ApiRequest) {
     save: ({ body, ...call }: AgentCall & { readonly body: JsonObject }) =>
       request(`PUT ${base}`, call, repositoriesValue, { body }),
 
-    prepare: (call: RepositoryCall) => environment(call, {}),
-
     checkBranch: ({ branch, ...call }: RepositoryCall & { readonly branch: string }) => environment(call, { branch }),
   }
 }

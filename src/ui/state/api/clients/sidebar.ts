@@ -85,7 +85,6 @@ export function createSidebarApi(request: ApiRequest) {
     skills: reads('skills', skillsValue),
     updateSkill: changes('POST', 'skills', skillsValue),
     settings: reads('settings', agentSettings),
-    updateSettings: changes('PATCH', 'settings', agentSettings),
     updateModel: changes('PATCH', 'model', anything),
 
     routines: pages('routines', routinesPage),
