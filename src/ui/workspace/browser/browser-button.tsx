@@ -14,7 +14,12 @@ export function BrowserButton({ localThreadId }: { localThreadId?: string | null
       size="compact"
       pressed={isShown}
       aria-controls={paneElementIds.browser}
-      onClick={() => (isShown ? aside.hide() : aside.open('button', undefined, localThreadId))}
+      onClick={({ detail }) => {
+        // Of a double click, the second one would take back the first.
+        if (detail > 1) return
+        if (isShown) aside.hide()
+        else aside.open('button', undefined, localThreadId)
+      }}
     />
   )
 }

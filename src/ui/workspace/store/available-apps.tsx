@@ -124,7 +124,8 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
             disabled={isBusy}
             aria-expanded={isMcpOpen}
             className="text-ui-compact"
-            onClick={() => setIsMcpOpen(!isMcpOpen)}
+            // Of a double click, the second one would take back the first.
+            onClick={({ detail }) => detail <= 1 && setIsMcpOpen(!isMcpOpen)}
           >
             Add MCP server
           </Button>
