@@ -36,7 +36,9 @@ async function start(): Promise<void> {
   if (process.platform !== 'linux') throw new Error('This build of Quillmar runs on Linux.')
   chooseSecretStoreBackend(platform.app, process.platform, process.env)
   // Replaced by its text when the application is built.
-  const runtime = findShippedRuntime(process.env.QUILLMAR_RUNTIME, platform.app.folder('resources'), process.env)
+  const { isPackaged, folder } = platform.app
+  // A package knows its own runtime, whatever is left over in somebody's shell.
+  const runtime = findShippedRuntime(process.env.QUILLMAR_RUNTIME, folder('resources'), isPackaged ? {} : process.env)
   switch (role) {
     case 'device-uninstall':
       return (await import('./roles/device-uninstall.ts')).runUninstall(platform)
