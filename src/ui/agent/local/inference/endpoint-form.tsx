@@ -26,11 +26,13 @@ export function EndpointForm({
   onCancel,
 }: ProviderFormProps & { isGrok: boolean }) {
   const [url, setUrl] = useState('')
+  const [isUrlWritten, setIsUrlWritten] = useState(false)
   const [model, setModel] = useState('')
   const [key, setKey] = useState('')
   const [vision, setVision] = useState(false)
   const { pending, error, run } = useAction()
   const endpoint = readEndpoint(isGrok ? grokAddress : url)
+  const isUrlWrong = isUrlWritten && !isBlank(url) && endpoint === null
   const needsKey = endpoint?.mode === 'direct'
   const canConnect = endpoint !== null && !isBlank(model) && (!needsKey || !isBlank(key))
 
@@ -57,7 +59,7 @@ export function EndpointForm({
       onCancel={onCancel}
     >
       {!isGrok && (
-        <Field label="Custom inference URL">
+        <Field label="Custom inference URL" error={isUrlWrong && 'Begin with http:// or https://'}>
           <Input
             id="local-inference-url"
             type="url"
@@ -66,6 +68,7 @@ export function EndpointForm({
             value={url}
             disabled={pending}
             onValueChange={setUrl}
+            onBlur={() => setIsUrlWritten(true)}
           />
         </Field>
       )}
