@@ -10,6 +10,7 @@ import type { LocalHostAnswer, LocalHostRequester, NewInference } from '#shared/
 import type { InferenceConnection } from '#shared/local-agents/records.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import type { ProtectedStorage } from '../setup/protected-storage.ts'
+import { SpokenFailure } from '../spoken-failure.ts'
 
 const idPattern = /^[0-9a-f]{8}-(?:[0-9a-f]{4}-){3}[0-9a-f]{12}$/i
 const longestKey = 4096
@@ -158,7 +159,7 @@ export function createProviderKeyStore(folder: string, protection: ProtectedStor
           return await host.request('unlockInference', { id, key })
         } catch (cause) {
           const { code } = cause as NodeJS.ErrnoException
-          const failure = new Error('The new key was saved. Reopen Desktop to reconnect.', { cause })
+          const failure = new SpokenFailure('The new key was saved. Reopen Desktop to reconnect.', 'refused', { cause })
           throw Object.assign(failure, code !== undefined && { code })
         }
       }),

@@ -52,7 +52,7 @@ const unavailable = 'Local host action unavailable'
 
 /** To a person it says nothing that a socket refused; the next request starts the host anew. */
 const asSpoken = (error: unknown) =>
-  isHostUnreachable(error)
+  isHostUnreachable(error) && !(error instanceof SpokenFailure)
     ? new SpokenFailure('Local agents stopped on this computer. Try again.', 'network', { cause: error })
     : error
 
