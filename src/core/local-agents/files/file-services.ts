@@ -74,8 +74,10 @@ export function createFileServices({ dialogs, scopeOf }: FileServicesOptions): H
 
   return {
     async browseLocalAgentFolder() {
-      scopeOf()
-      return dialogs.chooseFolder({ title: 'Choose a project folder' })
+      const { assertCurrent } = scopeOf()
+      const folder = await dialogs.chooseFolder({ title: 'Choose a project folder' })
+      assertCurrent()
+      return folder
     },
     async editLocalMcpConfiguration(action) {
       const scope = scopeOf()
