@@ -7,7 +7,7 @@ export const accessDescriptions = {
     projects: 'Agents you allow can run commands in your chosen projects.',
   },
   off: {
-    machine: 'Off. No agent can use this computer.',
+    machine: 'Off. No agent can run anything on this computer.',
     projects: 'Off. Turn on to choose projects for local commands.',
   },
 }
