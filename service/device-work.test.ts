@@ -236,6 +236,18 @@ test('a service that does not listen is ended all the same', async () => {
   expect(isRunning(pid)).toBe(false)
 })
 
+test('a service that is slow for some seconds keeps its owner, and so what it works on', async () => {
+  const computer = await lendComputer()
+  const lease = await connect(computer)
+  const pid = await computer.start()
+  process.kill(pid, 'SIGSTOP')
+  // A renewal of the owner has failed by then.
+  await pause(6_000)
+  process.kill(pid, 'SIGCONT')
+  expect(await vi.waitFor(() => computer.ask('status'), 10_000)).toMatchObject({ status: { pid } })
+  expect(lease.alive).toBe(true)
+})
+
 test('a connection is told as it is', async () => {
   const { cloud, start, ask, binding, target } = await lendComputer()
   const reaches = async (connection: string) => {

@@ -4,6 +4,8 @@ import type { OwnerRole } from '#machine/device/control-protocol.ts'
 const firstOwnerMs = 60_000
 /** Long enough for an application that crashed to come back. */
 const silentOwnerMs = 15_000
+/** A timer that is so late has stood still with the whole computer. */
+const lateMs = 1_000
 
 export interface Owners {
   /** Takes the place of the role's older owner. */
@@ -29,7 +31,10 @@ export function createOwners(forsaken: () => void): Owners {
   function attach(role: OwnerRole, id: string): void {
     clearTimeout(first)
     drop(role)
+    const due = performance.now() + silentOwnerMs
     const silence = setTimeout(() => {
+      // Nobody could have said a word meanwhile.
+      if (performance.now() - due > lateMs) return attach(role, id)
       drop(role)
       if (owners.size === 0) forsaken()
     }, silentOwnerMs)

@@ -1,7 +1,7 @@
 import { isDigest } from '#machine/digest.ts'
 import type { DeviceBinding } from '#machine/device/binding.ts'
 import { validateComputerObservation } from '#machine/device/computer-observation.ts'
-import { sendControlRequest } from '#machine/device/control-client.ts'
+import { sendControlRequest, SilentDeviceService } from '#machine/device/control-client.ts'
 import {
   type ControlMethod,
   type DeviceServiceStatus,
@@ -50,6 +50,8 @@ export interface OwnerLease {
 }
 
 const refused = 'This helper does not support managed background operation'
+/** The service waits a little longer for a silent owner. */
+const patienceMs = 12_000
 
 export async function openOwnerLease(options: OwnerLeaseOptions): Promise<OwnerLease> {
   const { profile, token, role, id, optIn, binding } = options
@@ -108,13 +110,15 @@ export async function openOwnerLease(options: OwnerLeaseOptions): Promise<OwnerL
   let isAlive = true
   let renewal: Promise<void> | null = null
 
-  async function renew(): Promise<void> {
+  async function renew(deadline = performance.now() + patienceMs): Promise<void> {
     try {
       assertCurrent()
       await send('owner.renew')
       assertCurrent()
     } catch (error) {
       if (!isAlive) return
+      // A busy machine makes everybody slow, and a command may be at work there.
+      if (error instanceof SilentDeviceService && performance.now() < deadline) return renew(deadline)
       stop()
       ignoreFailure(closeComputer())
       try {
