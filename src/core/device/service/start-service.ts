@@ -16,9 +16,14 @@ export interface ServiceStart extends Pick<DeviceProfile, 'appData' | 'channel' 
   readonly signal: AbortSignal
 }
 
+const timedOut = () => new Error('Device service startup timed out')
+
 type Service = ChildProcessByStdio<Writable, Readable, Readable>
 
-const startLimitMs = 10_000
+/** After a login everything starts at once, and is slow. */
+const startLimitMs = 60_000
+/** When ours has ended and another one should be there. */
+const winnerLimitMs = 10_000
 const longestReadiness = 16_384
 const killAfterMs = 2_000
 const giveUpAfterMs = 4_000
@@ -69,12 +74,14 @@ async function findWinner(
   ended: AbortSignal,
 ): Promise<DeviceServiceStatus> {
   await exited
+  const deadline = performance.now() + winnerLimitMs
   while (!ended.aborted) {
     try {
       const result = await sendControlRequest(profile, token, 'status')
       if (result.ok) return result.status
     } catch (error) {
       if (!isServiceAbsent(error)) throw new Error('Device startup authentication failed', { cause: error })
+      if (performance.now() > deadline) throw timedOut()
       await pause(25)
       continue
     }
@@ -105,7 +112,7 @@ async function startService(start: ServiceStart, profile: DeviceProfile): Promis
 
   const settled = new AbortController()
   const limit = Promise.withResolvers<never>()
-  const timer = setTimeout(() => limit.reject(new Error('Device service startup timed out')), startLimitMs)
+  const timer = setTimeout(() => limit.reject(timedOut()), startLimitMs)
   const cancel = () => limit.reject(new Error('Device service startup cancelled'))
   signal.addEventListener('abort', cancel, { once: true })
   try {

@@ -36,6 +36,8 @@ export interface RunningHost {
 export const mainProfileDirectory = (userData: string) => join(userData, 'local-agents')
 
 const patienceMs = 15_000
+/** After a login everything starts at once, and is slow. One that ends instead is noticed. */
+const startLimitMs = 60_000
 export const isTimeout = (error: unknown) => error instanceof DOMException && error.name === 'TimeoutError'
 
 /** A busy machine makes everybody slow, and an agent may be in the middle of its work. */
@@ -110,5 +112,5 @@ export async function startLocalHost(start: HostStart): Promise<RunningHost> {
   })
   if (running) await client.request('shutdown')
   const signal = startProcess(start, profile, serviceEntry, build)
-  return { client, profile, hello: await waitForLocalHost(client, { build, signal }) }
+  return { client, profile, hello: await waitForLocalHost(client, { build, signal, limitMs: startLimitMs }) }
 }
