@@ -211,8 +211,7 @@ test('who chose nothing yet is asked how far agents may reach, then for the proj
     access: 'machine',
   })
 
-  const binding = {} as LocalDeviceStatus['binding']
-  const change = createLocal({ access: 'projects', roots: [], ...(binding && { binding }) }).local.setup(signal)
+  const change = createLocal({ enabled: true, access: 'projects', roots: projects }).local.setup(signal)
   await find('Local project access')
   expect(await insist(change, () => press('Escape'))).toBeNull()
 })

@@ -54,11 +54,11 @@ const reachQuestion: Question = {
 
 /** Asks the person what agents may do on this computer, outside of the page. */
 export function createLocalQuestions({ questions, dialogs, homeFolder, access }: LocalQuestionsOptions) {
-  /** Who had chosen projects before only changes them. */
+  /** Whose projects are in use only changes them. */
   async function askReach(signal: AbortSignal): Promise<(typeof reaches)[number]> {
     const status = await access.status()
     signal.throwIfAborted()
-    if (status?.binding && status.access === 'projects') return 'projects'
+    if (status?.enabled && status.access === 'projects') return 'projects'
     return reaches[await questions.ask(reachQuestion, signal)]!
   }
 
