@@ -2,10 +2,14 @@ import {
   isServiceAbsent,
   pauseDeviceService,
   sendControlRequest,
+  SilentDeviceService,
   stopDeviceService,
   waitForProcessExit,
 } from '#machine/device/control-client.ts'
 import type { DeviceServiceStatus } from '#machine/device/control-protocol.ts'
+import { readBackgroundDigest } from '#machine/device/background-consent.ts'
+import { journalFile } from '#machine/device/journal.ts'
+import { endLockHolder } from '#machine/lock-holder.ts'
 import { hasSavedTarget } from '#machine/device/target-store.ts'
 import type { DeviceControlState } from '#shared/device-status.ts'
 import { activeRemoval, assertChannelGeneration, channelGeneration } from '#machine/device/maintenance.ts'
@@ -389,7 +393,12 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
       resuming = null
       const old = lease
       lease = null
-      const status = await old?.close()
+      const status = await old?.close().catch(async (error: unknown) => {
+        const goesOn = !(error instanceof SilentDeviceService) || (await readBackgroundDigest(profile)) !== null
+        if (goesOn) throw error
+        // It hangs, and the commands of agents would outlive the window.
+        await endLockHolder(journalFile(profile))
+      })
       const isOwned = status?.controllers.foreground || status?.controllers.background
       if (status && !isOwned) await waitForProcessExit(status.pid)
     },
