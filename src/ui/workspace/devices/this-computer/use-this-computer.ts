@@ -13,7 +13,7 @@ export interface ConnectOffer {
 
 /**
  * How this computer stands among those of the organization, and what the person may do about it. `refresh` runs
- * whenever it goes by another id, `onConnected` when the person has connected it.
+ * whenever it goes by another id or was removed elsewhere, `onConnected` when the person has connected it.
  */
 export function useThisComputer(
   connection: Connection,
@@ -27,11 +27,12 @@ export function useThisComputer(
   )
   useEffect(() => connection.follow(), [connection])
   const id = status?.deviceId ?? null
-  const knownId = useRef<string | null>(null)
+  const isListed = devices?.some((device) => device.id === id)
+  const known = useRef<{ id: string | null; isListed: boolean | undefined }>({ id: null, isListed: undefined })
   useEffect(() => {
-    if (id === knownId.current) return
-    knownId.current = id
-    refresh()
+    const last = known.current
+    known.current = { id, isListed }
+    if (id !== last.id || (last.isListed === true && isListed === false)) refresh()
   })
 
   const isBusy = action !== null
