@@ -2,18 +2,21 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as pause } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
-import { buildHouse, call, eventually } from './support/house.ts'
+import { buildHouse, call } from './support/house.ts'
 
 const rounds = 15
+/** Whether a row is lost says nothing of the pace. */
+const patienceMs = 300_000
 
 test('hard kills under load leave the cache file sound, with every row that was confirmed', async () => {
   const house = await buildHouse()
   const confirmed = new Set<string>()
   for (let round = 0; round < rounds; round++) {
     const application = await house.start()
+    application.page.setDefaultTimeout(patienceMs)
     if (round === 0) await call(application, 'signIn')
     const { page } = application
     await page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
@@ -36,7 +39,7 @@ test('hard kills under load leave the cache file sound, with every row that was 
     )
     // Ends with its page.
     writing.catch(() => undefined)
-    await eventually(() => expect(confirmed.size).toBeGreaterThan(before + 100))
+    await vi.waitFor(() => expect(confirmed.size).toBeGreaterThan(before + 100), patienceMs)
     await pause((round * 53) % 200)
     await application.kill()
   }

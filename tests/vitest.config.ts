@@ -1,6 +1,14 @@
 import { defineConfig } from 'vitest/config'
+import type { Reporter } from 'vitest/node'
 
 const isSoak = process.env.QUILLMAR_SOAK === '1'
+
+/** The others may still run for an hour, and the reasons come at the end. */
+const atOnce: Reporter = {
+  onTestCaseResult(test) {
+    for (const { stack, message } of test.result().errors ?? []) console.error(`${test.fullName}\n${stack ?? message}`)
+  },
+}
 
 export default defineConfig({
   test: {
@@ -12,7 +20,9 @@ export default defineConfig({
     // Some start the application several times, which takes long on a busy machine.
     testTimeout: isSoak ? 3_600_000 : 180_000,
     hookTimeout: 60_000,
-    retry: 1,
+    // What a long test finds may be rare, and must not hide behind a second try.
+    retry: isSoak ? 0 : 1,
+    reporters: isSoak ? ['default', atOnce] : ['default'],
     // Each file has a window and a service of its own; more at once only make every one of them slow.
     maxWorkers: 3,
   },

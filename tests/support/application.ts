@@ -87,7 +87,9 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     }
     child.once('exit', (code) => fail(new Error(`The application ended with ${code}:\n${lines.join('\n')}`)))
   })
-  const browser = await chromium.connectOverCDP(options.desktop ? await withRealFocus(address) : address)
+  const endpoint = options.desktop ? await withRealFocus(address) : address
+  // On a busy machine the browser is still starting.
+  const browser = await chromium.connectOverCDP(endpoint, { timeout: 120_000 })
   const page = await ownPage(browser)
   return {
     page,
