@@ -14,8 +14,7 @@ import { useWorkspace } from '#ui/state/workspace-context.ts'
 /** A grant names an account, and the state of it that the person agreed to. */
 const accountOf = (grant: string): string => grant.split(':', 1)[0]!
 
-const referenceOf = ({ id, reference, generation }: AppConnection): string =>
-  typeof reference === 'string' ? reference : `${id}:${generation ?? 0}`
+const referenceOf = ({ id, reference, generation }: AppConnection): string => reference ?? `${id}:${generation ?? 0}`
 
 function accountLabel({ provider_identity: identity }: AppConnection): string | undefined {
   if (!isObject(identity)) return undefined

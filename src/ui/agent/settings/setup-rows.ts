@@ -24,7 +24,9 @@ function total(counts: unknown): number {
 }
 
 /** What the list says of the agent's apps. */
-export function integrationsSetupSummary(page: Pick<AppConnectionsPage, string> | null | undefined) {
+export function integrationsSetupSummary(
+  page: Pick<AppConnectionsPage, 'connected_counts' | 'pending_counts'> | null | undefined,
+) {
   const connected = total(page?.connected_counts)
   return {
     state: connected > 0 ? `${connected} connected` : 'None connected',

@@ -41,7 +41,6 @@ export interface ImageGeneration {
   readonly run_id: string
   readonly tool_call_id: string
   readonly generating: boolean
-  readonly [member: string]: unknown
 }
 
 export interface PendingQuestion {
@@ -79,7 +78,8 @@ export interface ThreadExecution {
 
 export interface ConversationThread {
   readonly execution?: ThreadExecution | null
-  readonly [member: string]: unknown
+  readonly title?: string | null
+  readonly parent_conversation_id?: string | null
 }
 
 export interface StopNotice {
@@ -210,7 +210,10 @@ export const conversationRecord = (readCardSpec: ReadCardSpec): Reader<Conversat
       in_flight_run: recordOf<NonNullable<ConversationRecord['in_flight_run']>>({ run_id: text }, { text }),
       active_run_ids: listOf(text),
       input_run_id: text,
-      thread: recordOf<ConversationThread>({}, { execution: threadExecution }),
+      thread: recordOf<ConversationThread>(
+        {},
+        { execution: threadExecution, title: text, parent_conversation_id: text },
+      ),
       device_activities: (value) =>
         Array.isArray(value) && value.length <= maxActivities && jsonBytes(value) <= maxActivitiesBytes
           ? listOf(deviceActivity)(value)

@@ -188,7 +188,7 @@ export const repositoriesValue = recordOf<RepositoriesValue>(
   { repository_choices_truncated: flag, repository_choices_error: text, environments: object },
 )
 
-export const listedRecord = recordOf<ListedRecord>({ id: filledText }, {})
+export const listedRecord = recordOf<ListedRecord>({ id: filledText }, { url: text, title: text, status: text })
 export const itemsPage = recordOf<ItemsPage>({ items: listOf(listedRecord) }, { next_cursor: text })
 
 export const libraryPage = recordOf<LibraryPage>(
@@ -320,6 +320,7 @@ export const appConnection = recordOf<AppConnection>(
     can_disconnect: flag,
     sharing_status: text,
     team_sharing_enabled: flag,
+    reference: text,
   },
 )
 const catalogEntry = recordOf<CatalogEntry>(
@@ -346,8 +347,14 @@ export const appConnectionsPage = recordOf<AppConnectionsPage>(
     accounts_path: filledText,
     connected_counts: object,
     pending_counts: object,
+    enabled_toolkits: listOf(filledText),
+    slack: object,
+    email: object,
   },
 )
 
-export const controlOperation = recordOf<DeviceControlOperation>({ id: filledText, state: text }, {})
+export const controlOperation = recordOf<DeviceControlOperation>(
+  { id: filledText, state: text },
+  { action: text, device_id: text, provider: text, references: object },
+)
 export const operationAnswer = recordOf<OperationAnswer>({ operation: controlOperation }, {})

@@ -112,7 +112,6 @@ export interface TeamApp {
   readonly url?: string
   readonly icon_url?: string | null
   readonly deployments_count?: number
-  readonly [member: string]: unknown
 }
 
 export interface TeamAppsPage {
@@ -156,7 +155,9 @@ export interface RepositoriesValue {
 
 export interface ListedRecord {
   readonly id: string
-  readonly [member: string]: unknown
+  readonly url?: string | null
+  readonly title?: string | null
+  readonly status?: string | null
 }
 
 /** A file that an agent saved. */
@@ -297,7 +298,16 @@ export interface PendingSubscriptionChange {
 export interface SubscriptionAction {
   readonly action_name: string
   readonly profile_id?: string | null
-  readonly [member: string]: unknown
+  /** Of the settings that the action changes. */
+  readonly version?: string | number
+  readonly provider?: string
+  readonly model?: string
+  readonly reasoning?: string | null
+  /** How to sign in. */
+  readonly method?: string
+  readonly login_id?: string
+  readonly step_id?: string
+  readonly value?: string | boolean
 }
 
 export interface AppConnection {
@@ -322,7 +332,8 @@ export interface AppConnection {
   readonly can_disconnect?: boolean
   readonly sharing_status?: string
   readonly team_sharing_enabled?: boolean
-  readonly [member: string]: unknown
+  /** By which an agent is given the account. */
+  readonly reference?: string
 }
 
 /** Who an account is at its app. Only what is verified counts. */
@@ -342,7 +353,6 @@ export interface CatalogEntry {
   readonly catalog_section?: string
   readonly category?: string
   readonly description?: string
-  readonly [member: string]: unknown
 }
 
 export interface AppConnectionsPage extends CursorPage {
@@ -358,14 +368,20 @@ export interface AppConnectionsPage extends CursorPage {
   readonly accounts_path?: string
   readonly connected_counts?: JsonObject
   readonly pending_counts?: JsonObject
-  readonly [member: string]: unknown
+  /** What the agent may use. */
+  readonly enabled_toolkits?: readonly string[]
+  readonly slack?: JsonObject
+  readonly email?: JsonObject
 }
 
 /** What a device was asked to do, followed until its `state` is final. */
 export interface DeviceControlOperation {
   readonly id: string
   readonly state: string
-  readonly [member: string]: unknown
+  readonly action?: string
+  readonly device_id?: string
+  readonly provider?: string
+  readonly references?: JsonObject
 }
 
 export interface OperationAnswer {

@@ -9,6 +9,7 @@ import {
   orEmpty,
   orFalse,
   orNull,
+  present,
   type Reader,
   readWhen,
   recordOf,
@@ -22,7 +23,6 @@ export interface RunCheckpoint {
   readonly prompt: string
   /** Details to review. */
   readonly preview?: string | null
-  readonly [member: string]: unknown
 }
 
 /** What started a run. */
@@ -163,7 +163,8 @@ export interface ScheduleSpec {
   readonly seconds?: number | null
   readonly expression?: string | null
   readonly timezone?: string | null
-  readonly [member: string]: unknown
+  /** What the seconds are counted from. */
+  readonly anchor?: unknown
 }
 
 interface Trigger {
@@ -424,7 +425,10 @@ const schedule = recordOf<AutomationSchedule>(
   {
     ...trigger,
     key: filledText,
-    schedule: recordOf<ScheduleSpec>({ type: text }, { seconds: number, expression: text, timezone: text }),
+    schedule: recordOf<ScheduleSpec>(
+      { type: text },
+      { seconds: number, expression: text, timezone: text, anchor: present },
+    ),
     conversation_id: or(text, 'main'),
   },
   {},

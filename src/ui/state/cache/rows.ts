@@ -155,7 +155,6 @@ export interface BrowserRecentsRow extends Row {
 export interface RemoteBrowserTab {
   readonly targetId: string
   readonly title: string
-  readonly [member: string]: unknown
 }
 
 export interface RemoteBrowserTabsRow extends Row {

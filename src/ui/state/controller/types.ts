@@ -21,7 +21,6 @@ export interface ComposerValues {
 /** A thread of a hosted agent that runs on this computer. */
 export interface HostedCodexThread {
   readonly id: string
-  readonly [member: string]: unknown
 }
 
 export interface HostedCodexDescriptor {

@@ -43,7 +43,6 @@ export interface WorkflowDraft {
     readonly definition: JsonObject
     readonly pipeline_checkpoints: JsonObject
     readonly pipeline_commands: JsonObject
-    readonly [member: string]: unknown
   }
 }
 

@@ -41,6 +41,6 @@ export async function loadAgentIntegrations(
   const connected = Object.entries(object(page.connected_counts) ?? {}).flatMap(([toolkit, count]) =>
     typeof count === 'number' && count > 0 ? [toolkit] : [],
   )
-  const toolkits = listOf(filledText)(page.enabled_toolkits) ?? connected
+  const toolkits = page.enabled_toolkits ?? connected
   return { integrations: toolkits.map((toolkit) => ({ toolkit, name: names.get(toolkit) || toolkit })) }
 }

@@ -4,7 +4,10 @@ import { cleanRecording } from './clean-recording.ts'
 export interface AnalyticsEvent {
   readonly event: string
   readonly properties: JsonObject
-  readonly [member: string]: unknown
+  /** What it says of the person. */
+  readonly $set?: unknown
+  readonly $set_once?: unknown
+  readonly $unset?: unknown
 }
 
 /** What the person does with local agents. */

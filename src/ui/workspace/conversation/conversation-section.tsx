@@ -87,10 +87,8 @@ export function ConversationSection() {
   )
 }
 
-function threadTitleOf({ conversation }: WorkspaceSnapshot): string | null {
-  const title = conversation?.conversation.thread?.title
-  return typeof title === 'string' ? title : null
-}
+const threadTitleOf = ({ conversation }: WorkspaceSnapshot): string | null =>
+  conversation?.conversation.thread?.title ?? null
 
 const callsFromHeader = ({ me }: WorkspaceSnapshot) => me?.enabled_features?.includes('orlet_call_header_ui') ?? false
 

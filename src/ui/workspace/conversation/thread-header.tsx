@@ -23,8 +23,7 @@ export interface ThreadHeaderProps {
   result?: string | null | undefined
 }
 
-const parentOf = (thread: ConversationThread | null): string =>
-  typeof thread?.parent_conversation_id === 'string' ? thread.parent_conversation_id : mainConversation
+const parentOf = (thread: ConversationThread | null): string => thread?.parent_conversation_id ?? mainConversation
 
 /** The ways out of a thread. */
 export function ThreadHeader({ thread, parentTitle, onOpen, onBack, result }: ThreadHeaderProps) {

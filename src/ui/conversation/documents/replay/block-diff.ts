@@ -3,7 +3,6 @@ export interface SerializedPiece {
   readonly type: string
   readonly text?: string
   readonly children?: readonly SerializedPiece[]
-  readonly [member: string]: unknown
 }
 
 export type BlockChange =

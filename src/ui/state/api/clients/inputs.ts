@@ -76,7 +76,6 @@ const requester = (id: string | undefined) => ({ 'X-Quillmar-Requester-Id': id }
 
 export interface SourcePreview {
   readonly title?: string | null
-  readonly [member: string]: unknown
 }
 
 /* The checks */

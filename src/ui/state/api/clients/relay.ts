@@ -18,11 +18,11 @@ export interface RelayOperation {
   readonly state: string
   /** A follow-up that the service wants submitted. */
   readonly status_action?: JsonObject | null
-  readonly [member: string]: unknown
+  readonly result?: JsonObject | null
 }
 
 const relayAnswer = recordOf<{ readonly operation: RelayOperation }>(
-  { operation: recordOf<RelayOperation>({ id: filledText, state: text }, { status_action: object }) },
+  { operation: recordOf<RelayOperation>({ id: filledText, state: text }, { status_action: object, result: object }) },
   {},
 )
 

@@ -42,7 +42,7 @@ export interface AgentThread {
   readonly parent_conversation_id?: string | null
   readonly parent_conversation_title?: string | null
   readonly execution?: ThreadExecution | null
-  readonly [member: string]: unknown
+  readonly archived?: boolean
 }
 
 export interface LocalThread {
@@ -61,7 +61,6 @@ export interface LocalThread {
   readonly last_activity_at: string | null
   readonly archived: boolean
   readonly can_archive: boolean
-  readonly [member: string]: unknown
 }
 
 export type LocalActivity = Partial<
@@ -105,6 +104,7 @@ const agentThread = recordOf<AgentThread>(
     parent_conversation_id: text,
     parent_conversation_title: text,
     execution: threadExecution,
+    archived: flag,
   },
 )
 

@@ -6,7 +6,11 @@ import { readConversation } from './inputs.ts'
 export interface Subagent {
   readonly id: string
   readonly active: boolean
-  readonly [member: string]: unknown
+  readonly state?: string | null
+  readonly title?: string | null
+  readonly parent_id?: string | null
+  readonly started_at?: string | null
+  readonly updated_at?: string | null
 }
 
 export interface SubagentsPage {
@@ -15,10 +19,11 @@ export interface SubagentsPage {
   readonly next_cursor?: string | null
 }
 
-const subagentsPage = recordOf<SubagentsPage>(
-  { subagents: listOf(recordOf<Subagent>({ id: filledText, active: orFalse }, {})), judging: orFalse },
-  { next_cursor: text },
+const subagent = recordOf<Subagent>(
+  { id: filledText, active: orFalse },
+  { state: text, title: text, parent_id: text, started_at: text, updated_at: text },
 )
+const subagentsPage = recordOf<SubagentsPage>({ subagents: listOf(subagent), judging: orFalse }, { next_cursor: text })
 
 /** An inspected conversation, and the agent's cloud computer. */
 export function createWorkspaceApi(request: ApiRequest) {
