@@ -7,7 +7,7 @@ import { either, filledText, listOf, recordOf, text } from '#shared/readers.ts'
 import { Refusal, required } from '../refusal.ts'
 import type { Host } from '../host.ts'
 import { type MethodHandlers, taking } from './method.ts'
-import { checkProjectFolder } from './project-folders.ts'
+import { checkProjectFolder, fullPath } from './project-folders.ts'
 import { transcriptOf } from '../turns/transcript.ts'
 
 const longestName = 120
@@ -73,7 +73,7 @@ export function createAgentMethods(host: Host): Pick<MethodHandlers, AgentMethod
     roster: () => agents.list(),
 
     saveAgent: taking(readSavedAgent, async (input) => {
-      const chosenFolder = input.folder?.trim()
+      const chosenFolder = input.folder === undefined ? undefined : fullPath(input.folder)
       const isKept = input.id !== undefined && agents.find(input.id)?.folder === chosenFolder
       // The only wait comes first: from here on nobody else can change the agent meanwhile.
       if (chosenFolder !== undefined && !isKept) await checkProjectFolder(chosenFolder, settings.get('projects'))
