@@ -15,7 +15,8 @@ const passedOn = [
 export const withoutSecrets = (environment: NodeJS.ProcessEnv): Environment =>
   Object.fromEntries(passedOn.flatMap((name) => (environment[name] ? [[name, environment[name]]] : [])))
 
-const answerLimitMs = 5_000
+/** After a login, or with many tools to set up, a shell needs several seconds. */
+const answerLimitMs = 20_000
 const marker = '--- environment of the person ---'
 const question = `printf '%s' '${marker}'; /usr/bin/env -0; printf '%s' '${marker}'`
 
