@@ -20,6 +20,8 @@ export interface ServerConnection {
 }
 
 const connectLimitMs = 10_000
+/** A program may have to be installed first, as `npx` does. One that ends is noticed at once. */
+const startLimitMs = 45_000
 const callLimitMs = 5 * 60_000
 const mostPages = 20
 const largestAnswer = 64 * 1024 * 1024
@@ -98,9 +100,10 @@ export async function connectTo(
   }
 
   try {
+    const timeout = way.kind === 'program' ? startLimitMs : connectLimitMs
     // The older protocol knows no limit of its own.
-    const tooLate = pause(connectLimitMs).then(() => Promise.reject(new Error('No answer')))
-    await Promise.race([client.connect(transportTo(way, signIns), { timeout: connectLimitMs }), tooLate])
+    const tooLate = pause(timeout).then(() => Promise.reject(new Error('No answer')))
+    await Promise.race([client.connect(transportTo(way, signIns), { timeout }), tooLate])
   } catch (error) {
     await client.close().catch(() => undefined)
     throw error

@@ -1,3 +1,4 @@
+import { pause } from '#shared/clock.ts'
 import type { OpenClawServer, OpenClawToolsReport } from '#shared/local-agents/records.ts'
 import { type McpServer, readMcpServers } from './configuration.ts'
 import type { ServerConnection, ServerTool } from './connection.ts'
@@ -8,6 +9,8 @@ import type { SignInStore } from './sign-in-store.ts'
 const idleLimitMs = 10 * 60_000
 /** A message should not wait again for a server that did not answer a moment ago. */
 const restAfterFailureMs = 5 * 60_000
+/** Nor for long for one that is still starting. */
+const patienceMs = 10_000
 
 export interface UsableServer {
   readonly name: string
@@ -127,6 +130,13 @@ export function createMcpServers(file: () => string | null, signIns: SignInStore
     }
   }
 
+  async function lookInTime(server: McpServer): Promise<Look | null> {
+    const look = await Promise.race([lookAt(server, false), pause(patienceMs).then(() => null)])
+    // It rests until it has started after all.
+    if (!look) failures.set(JSON.stringify(server.way), performance.now())
+    return look
+  }
+
   return {
     list,
     open: (server) => open(server),
@@ -135,10 +145,8 @@ export function createMcpServers(file: () => string | null, signIns: SignInStore
       const now = performance.now()
       const rests = ({ way }: McpServer) =>
         now - (failures.get(JSON.stringify(way)) ?? -restAfterFailureMs) < restAfterFailureMs
-      const looks = await Promise.all(
-        (await list()).filter((server) => !rests(server)).map((one) => lookAt(one, false)),
-      )
-      return looks.flatMap((look) => look.server ?? [])
+      const looks = await Promise.all((await list()).filter((server) => !rests(server)).map(lookInTime))
+      return looks.flatMap((look) => look?.server ?? [])
     },
 
     async report() {
