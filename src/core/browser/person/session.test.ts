@@ -156,7 +156,7 @@ test('an agent reads the page itself with its components, and no secret; a messa
     { ref: 'e2', role: 'textbox', name: '', value: 'seen' },
     { ref: 'e3', role: 'textbox', name: '', value_hidden: true },
     { ref: 'e4', role: 'textbox', name: '', value_hidden: true },
-    { ref: 'e5', role: 'combobox', name: '', value: 'Two' },
+    { ref: 'e5', role: 'combobox', name: 'One Two', value: 'Two' },
     { ref: 'e6', role: 'button', name: 'Alert' },
   ])
   expect(await act('click', { tab_id, ref: 'e1' })).toMatchObject({ ok: true })

@@ -82,7 +82,8 @@ export function readPage(tools: PageTools): PageSnapshot {
     controls.push({
       ref: `e${world.refs.length}`,
       role: roleOf(element),
-      name: clean(tools.namesOf(element)[0]),
+      // What a list offers, or a field says, tells it from the others when nobody has named it.
+      name: clean(tools.namesOf(element)[0] ?? (isText(element) ? '' : member(element, 'innerText'))),
       ...((element as HTMLButtonElement).disabled === true && { disabled: true }),
       ...valueOf(element),
       ...(/^https?:/.test(href) && { href: href.slice(0, 300) }),
