@@ -265,8 +265,8 @@ export interface Tray {
 export interface Dialogs {
   /** Null when cancelled. */
   chooseFolder(options: { title: string }): Promise<string | null>
-  /** The same for several, where the desktop's own dialog takes them. */
-  chooseFolders(options: { title: string; accept?: string }): Promise<readonly string[] | null>
+  /** The same for several, where the desktop's own dialog takes them. The signal closes it. */
+  chooseFolders(options: { title: string; accept?: string; signal?: AbortSignal }): Promise<readonly string[] | null>
   /** Null when cancelled. */
   chooseFiles(options: FileChoice): Promise<readonly string[] | null>
   /** Null when cancelled. */

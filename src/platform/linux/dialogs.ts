@@ -4,10 +4,11 @@ import { fileURLToPath } from 'node:url'
 import { type Dialogs, type FileChoice, NotAvailable } from '../contract.ts'
 import { connectSessionBus } from './bus.ts'
 
-type Question =
+type Question = { readonly signal?: AbortSignal } & (
   | { readonly kind: 'folder'; readonly title: string; readonly accept?: string; readonly multiple?: boolean }
   | { readonly kind: 'save'; readonly title: string; readonly defaultName: string }
   | ({ readonly kind: 'open' } & FileChoice)
+)
 
 /** Undefined when this way to ask is not there; null when the person cancelled. */
 type Answer = readonly string[] | null | undefined
@@ -41,6 +42,8 @@ async function askPortal(question: Question): Promise<Answer> {
     const { promise: answer, resolve, reject } = Promise.withResolvers<Answer>()
     answer.catch(() => undefined)
     bus.onEnded(() => reject(new Error('The file dialog was lost')))
+    // The portal closes the dialog of whoever leaves.
+    question.signal?.addEventListener('abort', () => resolve(null))
     try {
       await bus.call({ ...portal, interface: 'org.freedesktop.DBus.Peer' }, 'Ping')
       // Known beforehand, since the answer may come before the call returns.
@@ -61,12 +64,18 @@ async function askPortal(question: Question): Promise<Answer> {
   }
 }
 
-function runDialog(program: string, args: readonly string[], environment: Record<string, string> = {}) {
+function runDialog(
+  program: string,
+  args: readonly string[],
+  signal: AbortSignal | undefined,
+  environment: Record<string, string> = {},
+) {
   return new Promise<{ code: number | null; output: string } | null>((resolve) => {
     const child = spawn(program, args, {
       detached: true,
       stdio: ['ignore', 'pipe', 'ignore'],
       env: { ...process.env, ...environment },
+      ...(signal && { signal }),
     })
     const chunks: Buffer[] = []
     child.stdout!.on('data', (chunk: Buffer) => chunks.push(chunk))
@@ -91,7 +100,8 @@ function zenityArguments(question: Question): readonly string[] {
 async function askZenity(question: Question): Promise<Answer> {
   const cancelled = 10
   const args = ['--file-selection', `--title=${question.title}`, ...zenityArguments(question)]
-  const answer = await runDialog('zenity', args, { ZENITY_CANCEL: String(cancelled), ZENITY_ESC: String(cancelled) })
+  const codes = { ZENITY_CANCEL: String(cancelled), ZENITY_ESC: String(cancelled) }
+  const answer = await runDialog('zenity', args, question.signal, codes)
   if (answer?.code === 0) return pathsIn(answer.output)
   return answer?.code === cancelled ? null : undefined
 }
@@ -105,7 +115,7 @@ function kdialogArguments(question: Question): readonly string[] {
 }
 
 async function askKdialog(question: Question): Promise<Answer> {
-  const answer = await runDialog('kdialog', ['--title', question.title, ...kdialogArguments(question)])
+  const answer = await runDialog('kdialog', ['--title', question.title, ...kdialogArguments(question)], question.signal)
   if (answer?.code === 0) return pathsIn(answer.output)
   return answer?.code === 1 ? null : undefined
 }
@@ -113,6 +123,7 @@ async function askKdialog(question: Question): Promise<Answer> {
 async function ask(question: Question): Promise<readonly string[] | null> {
   for (const way of [askPortal, askZenity, askKdialog]) {
     const answer = await way(question)
+    if (question.signal?.aborted) return null
     if (answer !== undefined) return answer
   }
   throw new NotAvailable('No file dialog can be shown here: install the package "zenity".')

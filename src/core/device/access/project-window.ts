@@ -108,9 +108,10 @@ export async function openProjectWindow(
   signal.throwIfAborted()
   if (!window) throw new Error('Open Quillmar to choose projects')
   const lifetime = new AbortController()
+  const open = AbortSignal.any([signal, lifetime.signal])
   const chooseFolders = () =>
-    dialogs.chooseFolders({ title: 'Choose projects for local tasks', accept: 'Choose projects' })
-  const model = createProjectSetupModel(AbortSignal.any([signal, lifetime.signal]), chooseFolders, choices)
+    dialogs.chooseFolders({ title: 'Choose projects for local tasks', accept: 'Choose projects', signal: open })
+  const model = createProjectSetupModel(open, chooseFolders, choices)
 
   const carryOut = async (action: ProjectAction): Promise<ProjectSetupConfirmation | null> => {
     if (action.kind === 'choose') await model.choose()
