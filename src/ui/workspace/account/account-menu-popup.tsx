@@ -12,11 +12,12 @@ import {
   MenuTrigger,
 } from '#ui/base/kit/menu.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { type BrowserTarget, useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
+import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { showComputerProcessesStore, useShowComputerProcesses } from '#ui/state/show-computer-processes.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { loadDevicesDialog } from '../devices/load-dialog.ts'
+import { useBrowserTarget } from '../devices/use-browser-target.ts'
 import { CheckForUpdatesItem } from './check-for-updates-item.tsx'
 
 const loadDialogs = () => void loadDevicesDialog().catch(() => undefined)
@@ -26,15 +27,6 @@ export interface AccountMenuPopupProps {
   label: string
   trigger: ReactElement
   defaultOpen: boolean
-}
-
-/** The agent that is open, when this person may decide how it reaches the web. */
-function useBrowserTarget(): BrowserTarget | undefined {
-  const agent = useShell(({ page }) => page?.selected_agent)
-  const organizationId = useShell((snapshot) => snapshot.organizationId)
-  const generation = useShell(({ session }) => session.navigationGeneration)
-  if (agent?.can_manage !== true || organizationId === null || generation === undefined) return undefined
-  return { name: agent.name, request: { organizationId, agentId: agent.id, generation } }
 }
 
 /** The account menu with the button that opens it. */

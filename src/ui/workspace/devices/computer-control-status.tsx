@@ -9,6 +9,7 @@ import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
 import type { LocalDevice } from './this-computer/local-device.ts'
 import { thisComputerOf } from './this-computer/this-computer.ts'
+import { useBrowserTarget } from './use-browser-target.ts'
 
 const readEveryMs = 1000
 
@@ -79,7 +80,7 @@ interface StopButtonProps {
 }
 
 function StopButton({ data, device, computer: { state, activity }, isUnavailable, onStopped }: StopButtonProps) {
-  const openDevices = useOpenSettings('devices', data)
+  const openDevices = useOpenSettings('devices', data, useBrowserTarget())
   const { isChangingControl } = useSyncExternalStore(device.subscribe, device.getSnapshot)
   const needsAttention = state === 'attention'
   const isStopping = isChangingControl || state === 'stopping'

@@ -150,7 +150,8 @@ function ComputerControlSection({ status, pending, disabled, onChange, onPermiss
           variant={activity ? 'danger' : 'outline'}
           size="compact"
           className="ms-auto"
-          disabled={disabled || pending || state === 'stopping' || (!enabled && !canResume)}
+          // Whoever wants the mouse back can have it, also while the status cannot be read.
+          disabled={pending || state === 'stopping' || (!enabled && !canResume)}
           focusableWhenDisabled
           onClick={() => onChange(!enabled)}
         >
