@@ -61,8 +61,8 @@ export interface MessageComposerProps {
   onChange: (update: DraftUpdate) => void
   onSubmit: () => void
   disabled?: boolean | undefined
-  /** The person may write, but not send. */
-  actionDisabled?: boolean | undefined
+  /** The person may write, but not send. A text tells them why once they try. */
+  actionDisabled?: boolean | string | undefined
   inputLabel?: string | undefined
   submitLabel?: string | undefined
   /** While the agent works, the button stops it. */
@@ -137,15 +137,19 @@ export function MessageComposer({
   const state: ComposerState = {
     draft: { ...draft, attachments },
     disabled,
-    actionDisabled,
+    actionDisabled: Boolean(actionDisabled),
     canStop: onStop !== undefined,
     addingNativeFiles: nativeFiles?.busy ?? false,
     hasNativeFiles: (nativeFiles?.items.length ?? 0) > 0,
     isVoiceBusy: isDictating || isCalling,
   }
   const locked = isLocked(state)
-  const status = statusLine(state)
-  const mayNotSpeak = disabled || actionDisabled || Boolean(draft.operation)
+  const [isRefused, setIsRefused] = useState(false)
+  if (isRefused && (!actionDisabled || isBlank(draft.text))) setIsRefused(false)
+  const status =
+    statusLine(state) ??
+    (isRefused && typeof actionDisabled === 'string' ? { text: actionDisabled, isAlert: false } : null)
+  const mayNotSpeak = disabled || state.actionDisabled || Boolean(draft.operation)
 
   const setText = (text: string) => onChange((current) => ({ ...current, text }))
   const focusTarget = () => (locked ? null : (frame.current?.querySelector<HTMLElement>(editableFields) ?? null))
@@ -159,7 +163,7 @@ export function MessageComposer({
   const chooseFiles = () => (nativeFiles ? nativeFiles.choose() : picker.current?.click())
 
   const submit = () => {
-    if (!maySend(state)) return
+    if (!maySend(state)) return setIsRefused(true)
     files.clearError()
     const command = avatar && !draft.operation ? avatarCommand(draft.text) : null
     if (!avatar || !command) return onSubmit()

@@ -36,6 +36,8 @@ export interface StatusLine {
   readonly isAlert: boolean
 }
 
+export const waitForLastMessage = 'Wait for your last message to be sent.'
+
 export const avatarCommandSuggestion: ComposerSuggestion = {
   name: 'avatar',
   display_name: 'Avatar',

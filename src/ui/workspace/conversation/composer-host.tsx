@@ -11,6 +11,7 @@ import {
   MessageComposer,
   type MessageComposerHandle,
 } from '#ui/conversation/composer/message-composer.tsx'
+import { waitForLastMessage } from '#ui/conversation/composer/send-rules.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
@@ -66,7 +67,8 @@ const canSend = ({ conversation }: WorkspaceSnapshot) => conversation?.canSend ?
 /** While a message is on its way, the next one can be written. */
 const isDisabled = (snapshot: WorkspaceSnapshot) => !canSend(snapshot) || (snapshot.pending && !snapshot.sending)
 
-const isActionDisabled = (snapshot: WorkspaceSnapshot) => !canSend(snapshot) || snapshot.pending
+const isActionDisabled = (snapshot: WorkspaceSnapshot) =>
+  snapshot.sending ? waitForLastMessage : !canSend(snapshot) || snapshot.pending
 
 function AgentComposer({
   agentId,

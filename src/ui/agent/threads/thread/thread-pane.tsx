@@ -7,6 +7,7 @@ import { Paperclip } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import { MessageComposer, type MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
+import { waitForLastMessage } from '#ui/conversation/composer/send-rules.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import type { OpenThread } from '#ui/conversation/transcript/sources/link-clicks.ts'
 import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conversation.tsx'
@@ -71,13 +72,15 @@ export function AgentThreadPane({ data, organizationId, agent, viewerId, threadI
                 <MessageComposer
                   ref={composer}
                   agentName={agent.name}
+                  // The main conversation's message box may stand beside it.
+                  inputLabel={`Message ${agent.name} in this thread`}
                   draft={
                     held && !isSending
                       ? { text: held.composerText ?? held.text, attachments: held.attachments, operation: held }
                       : { text: state.text, attachments: state.attachments }
                   }
                   disabled={!canSend}
-                  actionDisabled={!canSend || isSending}
+                  actionDisabled={isSending ? waitForLastMessage : !canSend}
                   upload={upload}
                   renderControls={(chooseFiles, locked) => (
                     <>
