@@ -31,6 +31,8 @@ export interface NeedsYouCardProps {
   askedAt?: string | null | undefined
   now: number
   canAnswer: boolean
+  /** The question waits no longer. What the person had begun to write stays, for them to copy. */
+  isOver?: boolean | undefined
   /** Gives what is said in the place of the question afterwards. `words` are the answers as the person knows them. */
   onAnswer: (answers: Record<string, string[]>, words: string) => Promise<string>
   onOpen?: (() => void) | undefined
@@ -39,7 +41,20 @@ export interface NeedsYouCardProps {
 
 /** A question that somebody has to answer before the work goes on. */
 export function NeedsYouCard(props: NeedsYouCardProps) {
-  const { id, signIn, source, questions, context, askedAt, now, canAnswer, onAnswer, onOpen, onDismiss } = props
+  const {
+    id,
+    signIn,
+    source,
+    questions,
+    context,
+    askedAt,
+    now,
+    canAnswer,
+    isOver = false,
+    onAnswer,
+    onOpen,
+    onDismiss,
+  } = props
   const [values, setValues] = useKeptState<QuestionValues>(signIn, `answer:${id}`, () => ({}))
   const [answered, setAnswered] = useState<string | null>(null)
   const [isDismissed, setIsDismissed] = useState(false)
@@ -54,6 +69,17 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
         </SentLine>
         {onOpen && <OpenThreadButton onClick={onOpen} />}
       </div>
+    )
+  }
+
+  if (isOver && !isBusy) {
+    const written = questions.map((question) => valueOf(values, question).typed.trim()).filter(Boolean)
+    if (written.length === 0) return null
+    return (
+      <SentLine icon={CircleHelp} tone="muted">
+        <b className="font-medium">{source}</b> waits for no answer any more. You had written:{' '}
+        <span className="whitespace-pre-wrap">{written.join('\n')}</span>
+      </SentLine>
     )
   }
 

@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite'
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
@@ -25,24 +26,24 @@ export interface NeedsYouStackProps extends CardProps {
 export function NeedsYouStack({ conversation, ...card }: NeedsYouStackProps) {
   const store = useMemo(() => createWaitingStore(conversation), [conversation])
   const waiting = useSyncExternalStore(store.subscribe, store.getSnapshot)
-  const [answered, setAnswered] = useState<readonly WaitingEntry[]>([])
+  const [known, setKnown] = useState(waiting)
   const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set())
   const now = useMinuteClock()
   const listed = new Set(waiting.map(({ key }) => key))
-  const entries = [...waiting, ...answered.filter(({ key }) => !listed.has(key))].filter(
-    ({ key }) => !dismissed.has(key),
-  )
+  // What somebody answered or had begun to answer stays, also when the conversation no longer lists it.
+  const all = [...waiting, ...known.filter(({ key, type }) => type !== 'stopped' && !listed.has(key))]
+  if (!dequal(all, known)) setKnown(all)
+  const entries = all.filter(({ key }) => !dismissed.has(key))
   if (entries.length === 0) return null
   return (
-    <div className="flex flex-col gap-3">
+    <div className="flex flex-col gap-3 empty:hidden">
       {entries.map((entry) => (
         <EntryCard
           key={entry.key}
           {...card}
           entry={entry}
           now={now}
-          // What was answered stays, also when the conversation no longer lists it.
-          onAnswered={() => setAnswered((known) => [...known.filter(({ key }) => key !== entry.key), entry])}
+          isOver={!listed.has(entry.key)}
           onDismissed={() => setDismissed((keys) => new Set(keys).add(entry.key))}
         />
       ))}
@@ -53,12 +54,12 @@ export function NeedsYouStack({ conversation, ...card }: NeedsYouStackProps) {
 interface EntryCardProps extends CardProps {
   entry: WaitingEntry
   now: number
-  onAnswered: () => void
+  isOver: boolean
   onDismissed: () => void
 }
 
 function EntryCard(props: EntryCardProps) {
-  const { access, entry, conversationId, agentName, now, onOpenThread, onAnswered, onDismissed } = props
+  const { access, entry, conversationId, agentName, now, isOver, onOpenThread, onDismissed } = props
   const { api, call } = access
   /** A run that reports here has no other thread to open. */
   const openerOf = (run: WorkflowRun) => (run.conversation_id === conversationId ? undefined : onOpenThread)
@@ -66,7 +67,7 @@ function EntryCard(props: EntryCardProps) {
     const { run } = entry
     return (
       <WaitingRunCard
-        {...{ access, run, now, onAnswered }}
+        {...{ access, run, now, isOver }}
         onOpenThread={openerOf(run)}
         onDismiss={() => api.dismissWorkflowRun({ ...call, runId: run.id, questionAt: run.finished_at! })}
       />
@@ -97,6 +98,7 @@ function EntryCard(props: EntryCardProps) {
       }))}
       now={now}
       canAnswer={can_answer === true}
+      isOver={isOver}
       onAnswer={async (answers, words) => {
         const { isConfirmed } = await sendOrRead<ConversationRecord | null>(
           async () => {
@@ -106,7 +108,6 @@ function EntryCard(props: EntryCardProps) {
           () => api.read({ ...call, conversationId }),
           (record) => record?.pending_question?.id === id,
         )
-        onAnswered()
         return isConfirmed ? answeredText(words) : answeredMeanwhileText
       }}
     />

@@ -12,6 +12,8 @@ export interface WaitingRunCardProps {
   access: WorkflowAccess
   run: WorkflowRun
   now: number
+  /** The run goes on, or has ended. */
+  isOver?: boolean | undefined
   onOpenThread?: OpenRunThread | undefined
   onDismiss?: (() => Promise<unknown>) | undefined
   /** Gets what there is to say about it. */
@@ -19,7 +21,7 @@ export interface WaitingRunCardProps {
 }
 
 /** A run that stopped to ask. */
-export function WaitingRunCard({ access, run, now, onOpenThread, onDismiss, onAnswered }: WaitingRunCardProps) {
+export function WaitingRunCard({ access, run, now, isOver, onOpenThread, onDismiss, onAnswered }: WaitingRunCardProps) {
   const { id, conversation_id, finished_at: askedAt } = run
   const title = runTitle(run)
   return (
@@ -34,6 +36,7 @@ export function WaitingRunCard({ access, run, now, onOpenThread, onDismiss, onAn
       askedAt={askedAt}
       now={now}
       canAnswer={run.can_answer && Boolean(askedAt)}
+      isOver={isOver}
       onAnswer={async ({ answer: texts = [] }) => {
         const answer = texts.join('\n')
         const questionAt = askedAt ?? ''

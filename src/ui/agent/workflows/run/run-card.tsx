@@ -27,6 +27,13 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
   const [answer, setAnswer] = useState<string | null>(null)
   const wasOpenRef = useRef(false)
   const run = given ?? found
+  const asksInWords = Boolean(run?.needs_you && run.finished_at && !(run.can_approve && run.checkpoint))
+  /** The run as it asked last. */
+  const [asking, setAsking] = useState<WorkflowRun | null>(null)
+  if (run && asksInWords && run !== asking) {
+    setAsking(run)
+    if (run.finished_at !== asking?.finished_at) setAnswer(null)
+  }
   if (!run) {
     return (
       <Text as="p" tone="muted" breakWords className="whitespace-pre-wrap">
@@ -34,27 +41,29 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
       </Text>
     )
   }
-  const asksInWords = run.needs_you && run.finished_at && !(run.can_approve && run.checkpoint)
-  if (asksInWords) {
-    const isElsewhere = run.conversation_id && run.conversation_id !== conversationId
-    return (
-      <WaitingRunCard
-        key={run.finished_at}
-        access={access}
-        run={run}
-        now={now}
-        onOpenThread={isElsewhere ? onOpenThread : undefined}
-        // The run goes on before anybody could read that it was answered.
-        onAnswered={setAnswer}
-      />
-    )
-  }
+  const isElsewhere = run.conversation_id && run.conversation_id !== conversationId
   return (
-    <div className="w-full rounded-xl border border-line bg-raised px-4 py-3">
-      <WorkflowRunDetails access={access} run={run} now={now} hasMark wasOpenRef={wasOpenRef}>
-        {answer !== null && run.status === 'running' && <SentLine icon={Check}>{answer}</SentLine>}
-      </WorkflowRunDetails>
-    </div>
+    <>
+      {asking && (asksInWords || answer === null) && (
+        <WaitingRunCard
+          key={asking.finished_at}
+          access={access}
+          run={asking}
+          now={now}
+          isOver={!asksInWords}
+          onOpenThread={isElsewhere ? onOpenThread : undefined}
+          // The run goes on before anybody could read that it was answered.
+          onAnswered={setAnswer}
+        />
+      )}
+      {!asksInWords && (
+        <div className="w-full rounded-xl border border-line bg-raised px-4 py-3">
+          <WorkflowRunDetails access={access} run={run} now={now} hasMark wasOpenRef={wasOpenRef}>
+            {answer !== null && run.status === 'running' && <SentLine icon={Check}>{answer}</SentLine>}
+          </WorkflowRunDetails>
+        </div>
+      )}
+    </>
   )
 }
 
