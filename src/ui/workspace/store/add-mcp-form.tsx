@@ -22,12 +22,22 @@ export interface AddMcpServerFormProps {
   isConnecting: boolean
   /** Something else is under way in the Store. */
   isBusy: boolean
+  /** The name of the server that was added last, until the person begins another one. */
+  added: string | null
   onEdit: () => void
   onConnect: () => void
 }
 
 /** Adds a server of the organization's own. What is typed is kept on disk at once. */
-export function AddMcpServerForm({ data, error, isConnecting, isBusy, onEdit, onConnect }: AddMcpServerFormProps) {
+export function AddMcpServerForm({
+  data,
+  error,
+  isConnecting,
+  isBusy,
+  added,
+  onEdit,
+  onConnect,
+}: AddMcpServerFormProps) {
   const draft = mcpDraftOf(useRow(data.storeDrafts, 'mcp')?.value)
   const isLoading = useLoadState(data.storeDrafts) === 'loading'
   const [saveError, setSaveError] = useState<string | null>(null)
@@ -110,6 +120,11 @@ export function AddMcpServerForm({ data, error, isConnecting, isBusy, onEdit, on
       {error !== null && (
         <Text as="p" role="alert" tone="danger" breakWords>
           {errorText(error, 'Could not connect the MCP server. Try again.')}
+        </Text>
+      )}
+      {added !== null && (
+        <Text as="p" role="status" size="sm" breakWords>
+          {added} was added. It stands below, under Connected.
         </Text>
       )}
       <div className="flex flex-wrap gap-2">

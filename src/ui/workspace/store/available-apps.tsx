@@ -27,7 +27,7 @@ function useMcpPanel(data: WorkspaceCache) {
   const draft = mcpDraftOf(useRow(data.storeDrafts, 'mcp')?.value)
   const [isOpen, setIsOpen] = useState<boolean | null>(null)
   if (isOpen === null && draft && (draft.key ?? (draft.body.name || draft.body.url))) setIsOpen(true)
-  return { isMcpOpen: isOpen ?? false, setIsMcpOpen: setIsOpen }
+  return { isMcpOpen: isOpen ?? false, setIsMcpOpen: setIsOpen, mcpName: draft?.body.name ?? '' }
 }
 
 export interface AvailableAppsProps {
@@ -45,7 +45,8 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
   const { pending, failure, run, clearFailure } = actions
   const isAdmin = page.can_manage ?? false
   const [search, setSearch] = useState('')
-  const { isMcpOpen, setIsMcpOpen } = useMcpPanel(data)
+  const { isMcpOpen, setIsMcpOpen, mcpName } = useMcpPanel(data)
+  const [addedMcp, setAddedMcp] = useState<string | null>(null)
   const [openToolkit, setOpenToolkit] = useState<string | null>(null)
   const [isDialogOpen, setIsDialogOpen] = useState(false)
   const searchStore = useMemo(() => createStoreSearch(page), [page])
@@ -143,8 +144,17 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
             error={failure?.key === mcpAction ? failure.error : null}
             isConnecting={pending === mcpAction}
             isBusy={isBusy}
-            onEdit={clearFailure}
-            onConnect={() => run(mcpAction, () => addMcpServer({ api, organizationId, data, flow }))}
+            added={addedMcp}
+            onEdit={() => {
+              clearFailure()
+              setAddedMcp(null)
+            }}
+            onConnect={() =>
+              run(mcpAction, async () => {
+                await addMcpServer({ api, organizationId, data, flow })
+                setAddedMcp(mcpName)
+              })
+            }
           />
         </div>
       )}
