@@ -8,7 +8,7 @@ import { Text } from '#ui/base/kit/text.tsx'
 import { type WorkflowRun, workflowRun } from '#ui/state/api/workflow-records.ts'
 import { SentLine } from '../needs-you/sent-line.tsx'
 import { type OpenRunThread, WaitingRunCard } from '../needs-you/waiting-run.tsx'
-import { keepEqual, type WorkflowAccess } from './run-store.ts'
+import { keepEqual, runNews, type WorkflowAccess } from './run-store.ts'
 import { WorkflowRunDetails } from './run-details.tsx'
 
 export interface WorkflowRunCardProps {
@@ -34,6 +34,9 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
     setAsking(run)
     if (run.finished_at !== asking?.finished_at) setAnswer(null)
   }
+  useEffect(() => {
+    if (run) runNews.set(run)
+  }, [run])
   if (!run) {
     return (
       <Text as="p" tone="muted" breakWords className="whitespace-pre-wrap">

@@ -21,6 +21,7 @@ import { runCostTexts, runNote, runNoteUnlessSleeping } from '../texts/run-texts
 import {
   createRunDetails,
   isRunOver,
+  runNews,
   type RunDetails,
   type RunDetailsState,
   shownPause,
@@ -66,6 +67,13 @@ export function WorkflowRunDetails({
   const card = useRef<HTMLDivElement>(null)
   useEffect(() => details.receive(run), [details, run])
   useEffect(() => details.dispose, [details])
+  useEffect(() => {
+    if (!isAlone) return
+    return runNews.subscribe(() => {
+      const news = runNews.getSnapshot()
+      if (news?.id === details.getSnapshot().run.id) details.receive(news)
+    })
+  }, [details, isAlone])
   useEffect(() => {
     if (wasOpenRef?.current) details.setOpen(true)
   }, [details, wasOpenRef])

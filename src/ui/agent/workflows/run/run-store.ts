@@ -20,6 +20,9 @@ export interface WorkflowAccess {
 /** The earlier value when the next one says the same: a poll that brings nothing new changes nothing. */
 export const keepEqual = <T>(earlier: T, next: T): T => (dequal(earlier, next) ? earlier : next)
 
+/** What the conversation told of a run last. The history of an automation is read only once, and hears of it here. */
+export const runNews = createSnapshotStore<WorkflowRun | null>(null)
+
 export type Decision = 'approve' | 'decline'
 
 /** A place where a run waits for a decision. */
