@@ -4,7 +4,7 @@ import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
-import { Button, IconButton } from '#ui/base/kit/button.tsx'
+import { IconButton } from '#ui/base/kit/button.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
@@ -36,6 +36,7 @@ import { useFocusedSubagents } from './use-subagents.ts'
 
 const HostedTabs = lateComponent(async () => (await import('../hosted-codex/hosted-codex-tabs.tsx')).HostedCodexTabs)
 const HostedPane = lateComponent(async () => (await import('../hosted-codex/hosted-codex-pane.tsx')).HostedCodexPane)
+const NoAgent = lateComponent(async () => (await import('./no-agent.tsx')).NoAgent)
 
 const Threads = lateComponent(
   async () => (await import('../threads-menu/conversation-threads.tsx')).ConversationThreads,
@@ -198,9 +199,10 @@ function Header({ callTrigger, thread, relaySlot }: HeaderProps) {
 }
 
 function Content() {
-  const { workspace } = useWorkspace()
   const content = useShell(conversationContentOf)
   const agent = useSelectedAgent()
+  const [last, setLast] = useState(agent)
+  if (agent && agent !== last) setLast(agent)
   switch (content) {
     case 'starting':
       return agent && <ComputerGettingReady agent={agent} />
@@ -216,20 +218,6 @@ function Content() {
           <div className="h-18.5 shrink-0 rounded-xl border border-line bg-composer shadow-composer" />
         </div>
       )
-    case 'first-agent':
-      return (
-        <EmptyState
-          size="lg"
-          media={<AgentAvatar agent={unborn} unlit className="size-14" />}
-          title="Create your first Orlet"
-          description="Orlets are always-on agents that work for you and your team."
-          actions={
-            <Button variant="primary" onClick={() => workspace.showCreation()}>
-              Light your first Orlet
-            </Button>
-          }
-        />
-      )
     case 'loading':
       // A quick start shows nothing of it.
       return (
@@ -244,9 +232,6 @@ function Content() {
       // Its notice says what is wrong.
       if (agent)
         return <EmptyState size="lg" media={<AgentAvatar agent={agent} className="size-14" />} title={agent.name} />
-      return <EmptyState size="lg" title="Choose a Orlet" description="Select a Orlet to continue your conversation." />
+      return <NoAgent fallback={null} isFirst={content === 'first-agent'} last={last} />
   }
 }
-
-/** Stands for the agent that is not there yet. */
-const unborn = { id: 'first', avatar: { shape: 'star' } }
