@@ -4,7 +4,8 @@ import type { Channel } from '#shared/channel-identity.ts'
 export type SignInStep = 'preparation' | 'connection' | 'browser' | 'approval' | 'storage'
 
 export type SessionStatus =
-  | { readonly state: 'signed_out' }
+  /** `isExpired`: the service accepts the sign-in no longer. */
+  | { readonly state: 'signed_out'; readonly isExpired?: true }
   | { readonly state: 'signing_in' }
   | { readonly state: 'signed_in'; readonly userId: string; readonly organizationId: string | null }
   | { readonly state: 'error'; readonly message: string; readonly step?: SignInStep }

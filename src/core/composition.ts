@@ -130,7 +130,7 @@ export function composeCore(
     credentials,
     fetch: platformFetch,
     emit: sendFrame,
-    unauthorized: session.signOut,
+    unauthorized: session.expire,
   })
 
   const openCache = (): CacheRegistry =>
@@ -280,7 +280,7 @@ export function composeCore(
     runRequest: createRequestProxy({
       origin,
       credentials,
-      signOut: session.signOut,
+      signOut: session.expire,
       platformFetch,
       httpFetch,
       isPackaged: app.isPackaged,

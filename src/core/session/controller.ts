@@ -42,6 +42,8 @@ export interface SessionController {
   signIn(intent?: SignInIntent): Promise<void>
   /** Rejects when the sign-out was refused. */
   signOut(): Promise<void>
+  /** The same, after the service has ended the sign-in. */
+  expire(): Promise<void>
 }
 
 export function createSessionController(collaborators: SessionCollaborators): SessionController {
@@ -152,7 +154,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     }
   }
 
-  async function endSession(): Promise<void> {
+  async function endSession(isExpired: boolean): Promise<void> {
     // Asked first: a refused sign-out must leave a running sign-in alone.
     await beforeChange?.()
     revision++
@@ -162,8 +164,15 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     activeFlow = null
     await beforeClear?.()
     credentials = null
-    setStatus({ state: 'signed_out' })
+    setStatus({ state: 'signed_out', ...(isExpired && { isExpired }) })
     await clearOpenedRecord()
+  }
+
+  function end(isExpired: boolean): Promise<void> {
+    pendingSignOut ??= endSession(isExpired).finally(() => {
+      pendingSignOut = null
+    })
+    return pendingSignOut
   }
 
   return {
@@ -172,11 +181,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     restore: () => (restoring = restore()),
     restored: () => restoring,
     signIn,
-    signOut() {
-      pendingSignOut ??= endSession().finally(() => {
-        pendingSignOut = null
-      })
-      return pendingSignOut
-    },
+    signOut: () => end(false),
+    expire: () => end(true),
   }
 }

@@ -75,6 +75,8 @@ function Header() {
 /** Why the person is still here. */
 function problemOf(session: SessionStatus): string | null {
   if (session.state === 'error') return session.message
+  if (session.state === 'signed_out' && session.isExpired)
+    return 'You were signed out. Sign in again: what you wrote is kept.'
   // Only somebody without an organization is signed in and sees this screen.
   return session.state === 'signed_in' ? 'This account belongs to no organization yet. Sign in with another one.' : null
 }
