@@ -138,6 +138,7 @@ export function LocalConversation(props: LocalConversationProps) {
           workingAvatar={isCodex ? null : <AgentAvatar agent={agent} motion="working" className="size-7" />}
           renderAttachments={renderAttachments}
           renderMessageNotice={renderMessageNotice}
+          noticeOf={noticeOf}
         />
       </div>
       <div className="mx-auto w-[min(100%-3rem,var(--container-talk))] shrink-0 pb-3">

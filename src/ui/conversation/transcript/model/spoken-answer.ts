@@ -30,14 +30,17 @@ function beginningOf(words: string): string {
   return `${cut.slice(0, Math.max(cut.lastIndexOf(' '), longestBeginning / 2)).trimEnd()}…`
 }
 
-/** What those who listen hear of an answer when it is there: a question whole, of a reply its beginning. */
-export function spokenAnswer(name: string, message: PresentedMessage): string {
+/**
+ * What those who listen hear of an answer when it is there: a question whole, of a reply its beginning. `notice` tells
+ * what went wrong.
+ */
+export function spokenAnswer(name: string, message: PresentedMessage, notice?: string): string {
   const parts = partsOf(message)
   const request = parts.findLast((part) => part.type === 'interaction')
   if (request && !isBlank(request.summary)) return `${name} asks: ${wordsOf(request.summary)}`
   // What was said between two steps of the work is over.
   const lastStep = parts.findLastIndex(({ type }) => type === 'tool_activity')
   const said = parts.slice(lastStep + 1).map(textOf)
-  const words = wordsOf(said.join('\n\n'))
+  const words = wordsOf([notice, ...said].join('\n\n'))
   return words ? `${name}: ${beginningOf(words)}` : `${name} is done.`
 }

@@ -90,6 +90,8 @@ export interface AgentTranscriptProps extends RowOptions {
   label?: string | undefined
   /** Shows unconfirmed tools at the end as running while the agent works. */
   inferRunningTools?: boolean | undefined
+  /** What went wrong with a message, for those who listen. */
+  noticeOf?: ((message: PresentedMessage) => string | undefined) | undefined
 }
 
 const columnWidth = { compact: 'w-[calc(100%-24px)]', wide: 'w-[min(100%-48px,var(--container-talk))]' }
@@ -122,6 +124,7 @@ export function AgentTranscript({
   modelLabel,
   label = 'Conversation',
   inferRunningTools = true,
+  noticeOf,
   ...options
 }: AgentTranscriptProps) {
   const [followEnd] = useState(createFollowEnd)
@@ -212,6 +215,7 @@ export function AgentTranscript({
           isWorking={active}
           last={own.findLast(({ role }) => role !== 'system')}
           name={answerer.agent?.name ?? context.speaker ?? 'The agent'}
+          noticeOf={noticeOf}
         />
         <ScrollToEndButton
           followEnd={followEnd}

@@ -55,11 +55,13 @@ export function EndOfWork({
   isWorking,
   last,
   name,
+  noticeOf,
 }: {
   isWorking: boolean
   /** The last thing that was said, by whomever. */
   last: PresentedMessage | undefined
   name: string
+  noticeOf: ((message: PresentedMessage) => string | undefined) | undefined
 }) {
   const answer = last?.role === 'user' ? undefined : last
   const [isAwaited, setIsAwaited] = useState(isWorking)
@@ -70,7 +72,7 @@ export function EndOfWork({
     if (spoken) setSpoken('')
   } else if (!answer?.streaming) {
     // Work that ended without an answer, such as a message that was refused, leaves an older one at the end.
-    if (isAwaited && answer && answer.id !== knownId) setSpoken(spokenAnswer(name, answer))
+    if (isAwaited && answer && answer.id !== knownId) setSpoken(spokenAnswer(name, answer, noticeOf?.(answer)))
     if (isAwaited) setIsAwaited(false)
     if (answer?.id !== knownId) setKnownId(answer?.id)
   }
