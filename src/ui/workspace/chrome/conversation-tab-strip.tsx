@@ -35,8 +35,8 @@ export function ConversationTabStrip({ tabs, selected, onSelect, panelId, end }:
       variant="chip"
       value={selected}
       onValueChange={(id: string) => onSelect(id)}
-      // The messages pass behind it, and none of them may show between the tabs.
-      className="relative mx-auto h-8 flex-row items-center w-[min(100%-1.5rem,var(--container-talk))] bg-bg after:pointer-events-none after:absolute after:inset-x-0 after:top-full after:h-2 after:bg-linear-to-b after:from-bg after:to-transparent"
+      // The messages pass behind it, and none of them may show between the tabs. Enlarged, they need its place.
+      className="[@media(height<300px)]:hidden relative mx-auto h-8 flex-row items-center w-[min(100%-1.5rem,var(--container-talk))] bg-bg after:pointer-events-none after:absolute after:inset-x-0 after:top-full after:h-2 after:bg-linear-to-b after:from-bg after:to-transparent"
     >
       <TabsList
         ref={row}

@@ -115,7 +115,9 @@ export function LocalConversation(props: LocalConversationProps) {
       <div
         {...(panel && { role: 'tabpanel', id: panel.id, 'aria-labelledby': panel.labelledBy })}
         // The tabs stand over its beginning.
-        className={panel ? 'flex min-h-0 flex-1 flex-col pt-8' : 'flex min-h-0 flex-1 flex-col'}
+        className={
+          panel ? 'flex min-h-0 flex-1 flex-col pt-8 [@media(height<300px)]:pt-0' : 'flex min-h-0 flex-1 flex-col'
+        }
       >
         <AgentTranscript
           label="Local conversation"
