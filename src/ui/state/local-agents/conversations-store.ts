@@ -68,16 +68,25 @@ export const conversationLabels = (list: Conversations, agentName: string): Read
     ]),
   )
 
+/** What was read last of each agent. Its screen stands at once with that, so that nothing is lost that is typed there. */
+const readLast = new WeakMap<LocalAgentClient, Map<string, Conversations>>()
+
 export function createLocalConversations(client: LocalAgentClient, agentId: string): LocalConversationsStore {
+  const known = readLast.get(client) ?? new Map<string, Conversations>()
+  readLast.set(client, known)
+  const first = known.get(agentId)
   const state = createSnapshotStore<LocalConversationsState>({
-    list: [],
-    selectedId: null,
-    isRead: false,
+    list: first ?? [],
+    selectedId: first?.[0]?.id ?? null,
+    isRead: first !== undefined,
     error: null,
     isCreating: false,
   })
   const get = state.getSnapshot
-  const set = (change: Partial<LocalConversationsState>) => state.set({ ...get(), ...change })
+  const set = (change: Partial<LocalConversationsState>) => {
+    state.set({ ...get(), ...change })
+    if (get().isRead) known.set(agentId, get().list)
+  }
   /** Of the last choice: an answer to an earlier one comes too late. */
   let choice = 0
   let modelChange = 0
@@ -146,3 +155,7 @@ export function createLocalConversations(client: LocalAgentClient, agentId: stri
     clearError: () => set({ error: null }),
   }
 }
+
+/** Reads the conversations of an agent that nobody has open, so that its screen begins with the newest. */
+export const readConversationsAhead = (client: LocalAgentClient, agentId: string): Promise<void> =>
+  createLocalConversations(client, agentId).refresh(new AbortController().signal)

@@ -4,6 +4,7 @@ import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { createLocalAgentWorkspace } from '#ui/state/local-agents/agents-store.ts'
+import { readConversationsAhead } from '#ui/state/local-agents/conversations-store.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { centreViewOf } from '../centre-view.ts'
 import { focusComposer } from '../conversation/composer-focus.ts'
@@ -41,6 +42,7 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
       () => {
         start = { isReady: true, error: null }
         show()
+        for (const { id } of store.getSnapshot()) void readConversationsAhead(store.client, id)
       },
       (error: unknown) => {
         start = { isReady: false, error: errorText(error, 'Could not open Local agents.') }

@@ -1,4 +1,4 @@
-import { type RefObject, useState, useSyncExternalStore } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import {
   type LocalAgentRecord,
@@ -16,6 +16,7 @@ import { MessageComposer, type MessageComposerHandle } from '#ui/conversation/co
 import { MessageTextField } from '#ui/conversation/composer/text-field.tsx'
 import { ask, type LocalAgentClient, type LocalFileAccess, tell } from '#ui/state/local-agents/client.ts'
 import type { FileChoice, LocalComposerStore } from '#ui/state/local-agents/composer-store.ts'
+import { readConversationsAhead } from '#ui/state/local-agents/conversations-store.ts'
 import { localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
 import { type CodexModels, CodexModelSwitch } from './codex-model-switch.tsx'
 import { type createPictureLoaders, importFiles } from './files.ts'
@@ -58,6 +59,8 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
   const held = useSyncExternalStore(composer.subscribe, composer.getSnapshot)
   const [notice, setNotice] = useState<string | null>(null)
   const [saveError, setSaveError] = useState<string | null>(null)
+  /** The message was sent before the conversation was read. */
+  const isDue = useRef(false)
   const { draft, attachments } = held.content
   const { recipient, problem, canSend, canChooseFiles } = sendStateOf(held, state)
   const { id: threadId, runtime } = conversation
@@ -71,6 +74,8 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
       (reason: unknown) => setSaveError(errorText(reason, 'What you write could not be saved.')),
     )
   const edit = (text: string) => {
+    // Whoever writes on is not done with it.
+    isDue.current = false
     setNotice(null)
     void write({ draft: text })
   }
@@ -87,6 +92,7 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
   }
 
   async function send() {
+    isDue.current = !state.isReady
     if (!canSend) return
     onError(null)
     setNotice(null)
@@ -96,12 +102,21 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
       const operation = await composer.send()
       if (!operation) return
       if (operation.threadId === threadId) return props.onSent(operation)
+      // Its inbox may be a new conversation.
+      if (recipient !== null) void readConversationsAhead(client, recipient)
       const name = peers.find(({ id }) => id === recipient)?.name
       setNotice(name === undefined ? 'Sent to the Local inbox.' : `Sent to ${name}’s inbox.`)
     } catch (reason) {
       onError(errorText(reason, 'The message could not be sent.'))
     }
   }
+
+  const sendDue = useEffectEvent(() => {
+    if (isDue.current) void send()
+  })
+  useEffect(() => {
+    if (state.isReady) sendDue()
+  }, [state.isReady])
 
   async function attach(choose: (room: number) => Promise<FileChoice>) {
     onError(null)
@@ -139,8 +154,8 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
       ref={box}
       agentName={props.agentName}
       draft={{ text: draft }}
-      disabled={!state.isReady}
-      actionDisabled={!canSend}
+      // Whoever opens a conversation writes at once, while it is still being read.
+      actionDisabled={state.isReady && !canSend}
       submitLabel={recipient === null ? undefined : 'Send to agent'}
       onStop={activeTurnId === undefined ? undefined : () => void stop(activeTurnId)}
       onChange={(update) => edit(update({ text: draft }).text)}
