@@ -1,6 +1,7 @@
 import { AgentCreatePanel, type LocalOffer } from '#ui/agent/creation/agent-create-panel.tsx'
 import { NewLocalAgentForm } from '#ui/agent/local/settings/new-agent-form.tsx'
 import { LoadFailure } from '#ui/agent/panel/load-failure.tsx'
+import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { focusComposer } from '../conversation/composer-focus.ts'
@@ -16,9 +17,13 @@ export function CreationScreen() {
   return <AgentCreatePanel local={useLocalOffer()} onClose={close} onOpened={focusComposer} />
 }
 
+/** Until the code of the Local agents has come. The choice must not change while somebody reads it. */
+const notYet = { store: null, agents: [], isReady: false, error: null, retry() {}, open() {} }
+
 function useLocalOffer(): LocalOffer | undefined {
   const { workspace } = useWorkspace()
-  const local = useLocalAgents()
+  const isOffered = useShell((snapshot) => snapshot.localAgentsEnabled) && pageBridge.browseLocalAgentFolder
+  const local = useLocalAgents() ?? (isOffered ? notYet : null)
   const isSelected = useShell((snapshot) => snapshot.localCreation)
   if (!local) return undefined
   const { store, agents, isReady, error, retry, open } = local
