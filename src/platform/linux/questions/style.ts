@@ -64,7 +64,7 @@ export const questionMarkup = `
   <style>
     main small { white-space: pre-line }
     header + small { margin-top: 8px; font-size: 13px; line-height: 20px }
-    footer button { flex: 1 1 auto }
+    footer button { flex: 1 1 0 }
   </style>
   <header>
     <svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round"
