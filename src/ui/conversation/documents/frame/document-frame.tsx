@@ -173,7 +173,10 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
               </Notice>
             )}
             {draft.newer && !writer && (
-              <Notice text={`${draft.newer.author.name} changed this document while your edits were saving.`}>
+              <Notice
+                text={`${draft.newer.author.name} changed this document while your edits were saving.`}
+                detail={saver.changesOf(draft.newer)}
+              >
                 <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
                   Discard mine and show theirs
                 </Button>
@@ -207,7 +210,15 @@ function LossQuestion({ text, onKeep, onDiscard }: { text: string; onKeep: () =>
   )
 }
 
-function Notice({ text, isFailure = false, children }: { text: string; isFailure?: boolean; children: ReactNode }) {
+interface NoticeProps {
+  text: string
+  /** What it is about, word for word. */
+  detail?: string
+  isFailure?: boolean
+  children: ReactNode
+}
+
+function Notice({ text, detail, isFailure = false, children }: NoticeProps) {
   return (
     <div
       role={isFailure ? 'alert' : 'group'}
@@ -218,6 +229,17 @@ function Notice({ text, isFailure = false, children }: { text: string; isFailure
         {text}
       </Text>
       <span className="flex gap-2">{children}</span>
+      {detail && (
+        <Text
+          as="p"
+          size="sm"
+          tone="muted"
+          breakWords
+          className="max-h-32 basis-full overflow-y-auto whitespace-pre-wrap"
+        >
+          {detail}
+        </Text>
+      )}
     </div>
   )
 }

@@ -1,7 +1,7 @@
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
-import { joinTexts } from './join-texts.ts'
+import { changedText, joinTexts } from './join-texts.ts'
 
 export const draftSaveDebounceMs = 800
 
@@ -50,6 +50,8 @@ export interface DraftSaver {
   save(): Promise<void>
   retry(): Promise<void>
   offer(newer: NewerVersion): void
+  /** What the offer says anew. */
+  changesOf(newer: NewerVersion): string
   /** The person's text with what the offer changed in other places, or null where that cannot be told. */
   withTheirs(): string | null
   /** The person has read the offer, and has their own text saved over it. */
@@ -134,6 +136,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       const { newer: known } = state.getSnapshot()
       if (known?.version !== newer.version || known.markdown !== newer.markdown) change({ newer })
     },
+    changesOf: ({ markdown }) => changedText(baseline.markdown, markdown),
     withTheirs() {
       const { newer } = state.getSnapshot()
       // Drafts of one version follow each other, so theirs was begun on the text that is known here.

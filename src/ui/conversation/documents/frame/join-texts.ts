@@ -14,9 +14,14 @@ function changeOf(base: readonly string[], next: readonly string[]): Change {
   return { start, end: base.length - kept, blocks: next.slice(start, next.length - kept) }
 }
 
+const blocksOf = (markdown: string) => markdown.trimEnd().split('\n\n')
+
+/** The paragraphs in which a text differs from the one before it. */
+export const changedText = (before: string, after: string): string =>
+  changeOf(blocksOf(before), blocksOf(after)).blocks.join('\n\n')
+
 /** One text with what two people changed in the same one, or null where both changed the same place. */
 export function joinTexts(base: string, mine: string, theirs: string): string | null {
-  const blocksOf = (markdown: string) => markdown.trimEnd().split('\n\n')
   const blocks = blocksOf(base)
   const [first, second] = [changeOf(blocks, blocksOf(mine)), changeOf(blocks, blocksOf(theirs))].toSorted(
     (a, b) => a.start - b.start || a.end - b.end,
