@@ -70,7 +70,7 @@ test('a person gives an agent tools and a routine, and both are there after a re
   }
   await openPanel()
   await button(page, 'Choose MCP file').click()
-  await button(page, 'Connect').click()
+  await button(page, 'Connect tides').click()
   await page.getByText('Complete sign-in in your browser').waitFor()
   await signInAt(house, pem)
   await page.getByText('next_high_water').waitFor()

@@ -229,6 +229,7 @@ function GrantRow({ section, data, grant, isOwn, disabled, onChange, onRemove }:
                 size="compact"
                 focusableWhenDisabled
                 aria-label={`Edit access for ${name ?? 'this agent'}`}
+                aria-description={whose}
               >
                 Edit
               </Button>

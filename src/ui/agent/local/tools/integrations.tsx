@@ -105,6 +105,7 @@ function ServerList({ client, threadId }: OpenClawIntegrationsProps) {
           size="compact"
           disabled={isBlocked}
           focusableWhenDisabled
+          aria-label={`Connect ${name}`}
           onClick={() => void signIn.connect(name)}
         >
           Connect
