@@ -6,8 +6,10 @@ import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { pauseDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
 import { type LocalApprovalRequest, toLine } from '#machine/device/control-protocol.ts'
+import { journalFile, openOperationJournal } from '#machine/device/journal.ts'
 import { isRunning } from '#machine/lock-holder.ts'
 import { pause } from '#shared/clock.ts'
+import { createControlServer } from '../src/runtime/device-service/control/server.ts'
 import { agentId, lendComputer, type LentComputer } from './testing/lent-computer.ts'
 
 async function connect(computer: LentComputer) {
@@ -246,6 +248,21 @@ test('a service that is slow for some seconds keeps its owner, and so what it wo
   process.kill(pid, 'SIGCONT')
   expect(await vi.waitFor(() => computer.ask('status'), 10_000)).toMatchObject({ status: { pid } })
   expect(lease.alive).toBe(true)
+})
+
+test('a service that is ending already is waited for, whatever it answers', async () => {
+  const { profile, token } = await lendComputer()
+  const journal = await openOperationJournal(journalFile(profile))
+  const ending = createControlServer(profile, token, async () => ({ result: { ok: false } }))
+  await mkdir(profile.runtimeDirectory, { mode: 0o700 })
+  await once(ending.listen(profile.endpoint), 'listening')
+  let hasGone = false
+  const paused = pauseDeviceService(profile, token).then(() => expect(hasGone).toBe(true))
+  await pause(500)
+  hasGone = true
+  journal.close()
+  await paused
+  ending.close()
 })
 
 test('a connection is told as it is', async () => {

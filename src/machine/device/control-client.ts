@@ -153,18 +153,19 @@ async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop'):
 }
 
 async function shutDown(profile: DeviceProfile, token: string, method: 'pause' | 'stop'): Promise<void> {
-  let result: ControlResult
   try {
-    result = await sendControlRequest(profile, token, method)
+    const result = await sendControlRequest(profile, token, method)
+    if (!result.ok || !isOtherProcess(result.status.pid)) {
+      throw new Error('Could not confirm the device helper shutdown')
+    }
+    await waitForProcessExit(result.status.pid)
   } catch (error) {
     if (error instanceof SilentDeviceService) await endLockHolder(journalFile(profile))
-    else if (!isServiceAbsent(error)) throw error
-    return settleVanished(profile, method)
+    // One that is ending already refuses, or hangs up. Its lock tells whether it has gone.
+    await settleVanished(profile, method).catch((reason: unknown) => {
+      throw isServiceAbsent(error) ? reason : error
+    })
   }
-  if (!result.ok || !isOtherProcess(result.status.pid)) {
-    throw new Error('Could not confirm the device helper shutdown')
-  }
-  await waitForProcessExit(result.status.pid)
 }
 
 /** Ends the service, which goes on with the same connection at its next start. */
