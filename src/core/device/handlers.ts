@@ -93,7 +93,9 @@ export function createDeviceHandlers(
   }
 
   async function recheck(): Promise<boolean> {
-    if (isAllowed() && !connection.busy && (await connection.isRevoked())) {
+    const isRevoked = isAllowed() && !connection.busy && (await connection.isRevoked())
+    // The window may have been closed meanwhile.
+    if (isRevoked && isAllowed()) {
       // Nothing here leads back to a registration that was removed, so the computer is free to be connected again.
       await connection.reset(consent.close())
       changed()

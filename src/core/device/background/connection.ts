@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readBackgroundDigest } from '#machine/device/background-consent.ts'
 import { isSameBinding } from '#machine/device/binding.ts'
-import { sendControlRequest, stopDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
+import { sendControlRequest, stopDeviceService } from '#machine/device/control-client.ts'
 import type { ControlMethod } from '#machine/device/control-protocol.ts'
 import { activeRemoval, assertNotRemoved } from '#machine/device/maintenance.ts'
 import type { LocalComputerStatus } from '#shared/device-status.ts'
@@ -10,7 +10,7 @@ import type { ConnectionOptions } from '../connection/types.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { openDeviceOwnerStore } from '../records/owner-store.ts'
 import { isCurrentDeviceService } from '../service/current-service.ts'
-import { openOwnerLease } from '../service/owner-lease.ts'
+import { openOwnerLease, releaseService } from '../service/owner-lease.ts'
 import { ensureDeviceService } from '../service/start-service.ts'
 
 /** The device service as it is kept running without a window. */
@@ -83,11 +83,7 @@ export async function openBackgroundConnection(options: BackgroundOptions): Prom
   return {
     computerStatus: () => readComputer('status'),
     stopComputer: () => readComputer({ kind: 'local.computer', binding, enabled: false }),
-    async close() {
-      const status = await lease.close()
-      const isOwned = status?.controllers.foreground || status?.controllers.background
-      if (status && !isOwned) await waitForProcessExit(status.pid)
-    },
+    close: () => releaseService(lease),
     async stopAll() {
       await lease.close(false)
       await stopDeviceService(profile, token)

@@ -1,28 +1,27 @@
 import { createNodeHostIdentityV1 } from '#machine/device/host-identity.ts'
 import { loadNativeIdentity } from '#machine/device/identity.ts'
 import { sendControlRequest } from '#machine/device/control-client.ts'
-import { reconcileDeviceRemoval } from '#machine/device/maintenance.ts'
+import {
+  activeRemoval,
+  assertChannelGeneration,
+  channelGeneration,
+  reconcileDeviceRemoval,
+} from '#machine/device/maintenance.ts'
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateFreshTarget } from '#machine/device/target.ts'
+import { isSameSession } from '../../session/credentials.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { createDeviceApi, type DeviceApi, isRegistryAnswer } from '../registry/device-api.ts'
-import type { ControlDeliveryPreferenceStore } from '../registry/delivery-preference.ts'
-import type { DeviceRecord } from '../registry/device-record.ts'
+import { bindingOf, type DeviceRecord } from '../registry/device-record.ts'
 import { createRegistryLookup } from '../registry/find-registration.ts'
 import { pairDevice } from '../registry/pair-device.ts'
-import type { OrganizationCredentials } from './owner.ts'
 import { ensureService, installService } from './install-service.ts'
-import { type ConnectionOptions, type Currency, current, type HeldService } from './types.ts'
+import { type Attempt, type OwnedDevice, takeDevice } from './owned-device.ts'
+import { type ConnectionContext, type ConnectionOptions, current, type OrganizationCredentials } from './types.ts'
 
 export interface ConnectRequest {
   /** Begun by the application itself: it asks nothing, and gives up quietly where there is nothing to connect to. */
   readonly isAutomatic: boolean
   readonly allowReconnect: boolean
-}
-
-export interface PairedService {
-  readonly device: DeviceRecord
-  readonly api: DeviceApi
-  readonly service: HeldService
 }
 
 const supported = { platforms: ['darwin', 'win32', 'linux'], architectures: ['arm64', 'x64'] }
@@ -35,13 +34,11 @@ export function assertSupportedComputer(): void {
 
 async function pair(
   options: ConnectionOptions,
-  session: OrganizationCredentials,
   api: DeviceApi,
   request: ConnectRequest,
-  currency: Currency,
+  { session, signal, assertCurrent }: Attempt,
 ): Promise<DeviceRecord | null> {
   const { profile, name } = options
-  const { signal, assertCurrent } = currency
   const lookup = createRegistryLookup(api, profile.channel, signal, assertCurrent)
   if (request.isAutomatic && !(await lookup.isAvailable())) return null
   return pairDevice({
@@ -80,7 +77,7 @@ async function pair(
 async function askForTarget(
   api: DeviceApi,
   device: DeviceRecord,
-  { signal }: Currency,
+  signal: AbortSignal,
 ): Promise<DeviceConnectionTarget> {
   const { data } = await api.request({
     method: 'POST',
@@ -104,27 +101,50 @@ async function askForTarget(
 }
 
 /** Registers this computer and has its device service connect. Null when there is nothing to connect to. */
-export async function connectService(
-  options: ConnectionOptions,
-  session: OrganizationCredentials,
-  preference: ControlDeliveryPreferenceStore,
+export async function connectDevice(
+  context: ConnectionContext,
   request: ConnectRequest,
-  currency: Currency,
-  /** From here on a failure leaves a service behind, which the caller ends. */
-  started: (token: string) => void,
-): Promise<PairedService | null> {
-  const { profile, protection } = options
-  const api = createDeviceApi(options.client, session)
-  const paired = await current(currency, pair(options, session, api, request, currency))
+  session: OrganizationCredentials,
+  lifetime: AbortController,
+): Promise<OwnedDevice | null> {
+  const { profile, protection, client, credentials, owners, preference } = context
+  const { signal } = lifetime
+  if (request.isAutomatic && activeRemoval(profile)) return null
+  const noted = channelGeneration(profile)
+  const assertCurrent = () => {
+    signal.throwIfAborted()
+    if (request.isAutomatic) assertChannelGeneration(profile, noted)
+    if (!isSameSession(credentials(), session)) throw new Error('Your sign-in changed. Open Devices and try again.')
+  }
+  const attempt = { session, lifetime, signal, assertCurrent }
+  const api = createDeviceApi(client, session)
+  const paired = await current(attempt, pair(context, api, request, attempt))
   if (!paired) return null
-  const device = await preference.reconcile(paired, api, currency.signal, currency.assertCurrent)
-  const entrypoint = await current(currency, installService(options))
-  const token = await current(currency, openControlSecretStore(profile, protection, currency.signal).loadOrCreate())
+  const registration = await preference.reconcile(paired, api, signal, assertCurrent)
+  const entrypoint = await current(attempt, installService(context))
+  const token = await current(attempt, openControlSecretStore(profile, protection, signal).loadOrCreate())
+  const service = { token, entrypoint }
   // One of a newer version refuses, and goes on for its own window.
-  await ensureService(options, { token, entrypoint }, currency)
-  started(token)
-  const intent = await current(currency, askForTarget(api, device, currency))
-  const { ok } = await current(currency, sendControlRequest(profile, token, { kind: 'connect', intent }))
-  if (!ok) throw new Error('Could not connect this computer')
-  return { device, api, service: { token, entrypoint, target: normalizeConnectionTarget(intent) } }
+  await ensureService(context, service, attempt)
+  try {
+    const intent = await current(attempt, askForTarget(api, registration, signal))
+    const { ok } = await current(attempt, sendControlRequest(profile, token, { kind: 'connect', intent }))
+    if (!ok) throw new Error('Could not connect this computer')
+    const { userId, organizationId } = session
+    const binding = bindingOf(registration, organizationId)
+    const record = {
+      version: 1,
+      scope: profile.scope,
+      userId,
+      target: normalizeConnectionTarget(intent),
+      binding,
+    } as const
+    const device = await takeDevice(context, attempt, { registration, record, service })
+    await owners.save('owner', record, assertCurrent, signal)
+    return device
+  } catch (error) {
+    lifetime.abort(error)
+    await context.stopUnused(service, signal)
+    throw error
+  }
 }

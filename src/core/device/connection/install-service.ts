@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { installDeviceRuntime } from '../../runtime-archive/install.ts'
 import { ensureCurrentDeviceService } from '../service/current-service.ts'
-import { type ConnectionOptions, type Currency, current } from './types.ts'
+import { type ConnectionOptions, type Currency, current, type RunningService } from './types.ts'
 
 /** Gives the path of the service's program, installed for this profile. */
 export async function installService({
@@ -19,7 +19,7 @@ export async function installService({
 
 export async function ensureService(
   { profile, executable }: ConnectionOptions,
-  { token, entrypoint }: { readonly token: string; readonly entrypoint: string },
+  { token, entrypoint }: RunningService,
   currency: Currency,
 ): Promise<void> {
   const { appData, channel, apiOrigin } = profile

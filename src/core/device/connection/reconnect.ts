@@ -1,5 +1,6 @@
 import { DeviceRevokedError } from '../registry/pair-device.ts'
-import { type DeviceConnectionManager, DeviceWorkStopped } from './manager.ts'
+import type { DeviceConnectionManager } from './manager.ts'
+import { DeviceWorkStopped } from './window-lease.ts'
 
 /** What the person reads in Devices while something is wrong with this computer's connection. */
 export interface DeviceWarning {

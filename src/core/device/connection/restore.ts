@@ -1,15 +1,14 @@
 import { activeRemoval } from '#machine/device/maintenance.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
+import { isSameSession } from '../../session/credentials.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
-import type { DeviceOwnerStore } from '../records/owner-store.ts'
-import type { ControlDeliveryPreferenceStore } from '../registry/delivery-preference.ts'
 import { createDeviceApi, type DeviceApi, isRegistryAnswer } from '../registry/device-api.ts'
 import { type DeviceRecord, isDeviceRecord } from '../registry/device-record.ts'
 import { DeviceRevokedError } from '../registry/pair-device.ts'
 import type { DeviceBinding } from '#machine/device/binding.ts'
 import { ensureService, installService } from './install-service.ts'
-import { openForegroundLease, openLocalAccess, organizationSession } from './owner.ts'
-import { type ConnectionOptions, type Currency, current, type OwnedDevice } from './types.ts'
+import { type OwnedDevice, takeDevice } from './owned-device.ts'
+import { type ConnectionContext, current, type OrganizationCredentials } from './types.ts'
 
 const registrationLimitMs = 10_000
 
@@ -44,43 +43,35 @@ export async function confirmRegistration(
 }
 
 /** Brings back the device that was connected last, without pairing. Null when there is none. */
-export async function loadSavedConnection(
-  options: ConnectionOptions,
-  owners: DeviceOwnerStore,
-  preference: ControlDeliveryPreferenceStore,
-  currency: Currency,
-  lost: () => void,
+export async function restoreDevice(
+  context: ConnectionContext,
+  session: OrganizationCredentials,
+  lifetime: AbortController,
 ): Promise<OwnedDevice | null> {
-  const { profile, protection } = options
-  const { signal, assertCurrent } = currency
-  const session = organizationSession(options.credentials())
-  if (!session || !options.runtime || activeRemoval(profile)) return null
-  const stored = await current(currency, owners.load('owner', signal))
+  const { profile, protection, client, credentials, owners, preference } = context
+  const { signal } = lifetime
+  const assertCurrent = () => {
+    signal.throwIfAborted()
+    if (!isSameSession(credentials(), session)) throw new Error('Your sign-in changed while reconnecting this computer')
+  }
+  const attempt = { session, lifetime, signal, assertCurrent }
+  if (!context.runtime || activeRemoval(profile)) return null
+  const stored = await current(attempt, owners.load('owner', signal))
   if (!stored) return null
   const { record } = stored
-  const { binding, target } = record
+  const { binding } = record
   if (record.userId !== session.userId || binding.organizationId !== session.organizationId) {
     throw new Error('This computer is paired to another account or organization. Sign out before connecting it here.')
   }
-  const api = createDeviceApi(options.client, session)
-  const device = await current(currency, confirmRegistration(api, binding, signal))
-  await preference.reconcile(device, api, signal, assertCurrent)
-  const token = await current(currency, openControlSecretStore(profile, protection, signal).loadExisting())
+  const api = createDeviceApi(client, session)
+  const known = await current(attempt, confirmRegistration(api, binding, signal))
+  const registration = await preference.reconcile(known, api, signal, assertCurrent)
+  const token = await current(attempt, openControlSecretStore(profile, protection, signal).loadExisting())
   if (token === null) {
     throw new Error('The saved computer connection needs secure storage. Connect this computer again.')
   }
-  await current(currency, ensureProfileInventory(profile))
-  const entrypoint = await current(currency, installService(options))
-  await ensureService(options, { token, entrypoint }, currency)
-  const service = { token, entrypoint, target }
-  const local = openLocalAccess(options, session, api, binding, service, signal)
-  const lease = await openForegroundLease(options, binding, service, signal, local.assertCurrent, lost)
-  try {
-    signal.throwIfAborted()
-    assertCurrent()
-  } catch (error) {
-    await lease.close()
-    throw error
-  }
-  return { record, local, service, lease }
+  await current(attempt, ensureProfileInventory(profile))
+  const service = { token, entrypoint: await current(attempt, installService(context)) }
+  await ensureService(context, service, attempt)
+  return takeDevice(context, attempt, { registration, record, service })
 }

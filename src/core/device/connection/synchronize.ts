@@ -1,4 +1,5 @@
 import { createSerialQueue } from '#shared/serial-queue.ts'
+import { ignoreFailure } from '../../ignore-failure.ts'
 import type { DeviceConnectionManager } from './manager.ts'
 import { couldNotReconnect, type DeviceWarning, reconnectDevice } from './reconnect.ts'
 
@@ -64,7 +65,7 @@ export function createDeviceSynchronization(options: {
     },
     open: (force = false) => run(() => connect(force)),
     close() {
-      connection.cancelWindowOperations()
+      ignoreFailure(connection.cancelWindowOperations())
       const closed = closeConsent()
       return run(async () => {
         try {

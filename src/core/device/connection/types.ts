@@ -1,12 +1,11 @@
 import type { DeviceProfile } from '#machine/device/profile.ts'
-import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import type { ReadCredentials } from '../../session/credentials.ts'
+import type { ReadCredentials, SessionCredentials } from '../../session/credentials.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
-import type { LocalDeviceAccess } from '../access/local-access.ts'
-import type { DeviceOwnerRecord } from '../records/owner-store.ts'
-import type { ComputerFactory, OwnerLease } from '../service/owner-lease.ts'
+import type { DeviceOwnerStore } from '../records/owner-store.ts'
+import type { ControlDeliveryPreferenceStore } from '../registry/delivery-preference.ts'
+import type { ComputerFactory } from '../service/owner-lease.ts'
 
 export interface ConnectionOptions {
   readonly profile: DeviceProfile
@@ -19,32 +18,41 @@ export interface ConnectionOptions {
   /** What runs a script of ours. */
   readonly executable: string
   readonly computerFactory?: ComputerFactory | undefined
+  /** The device service has gone, or does not want this window any more. */
+  lost(): void
 }
 
-/** A device service that this process has started or joined. */
-export interface HeldService {
+export type OrganizationCredentials = SessionCredentials & { readonly organizationId: string }
+
+export function organizationSession(credentials: SessionCredentials | null): OrganizationCredentials | null {
+  return credentials?.organizationId ? (credentials as OrganizationCredentials) : null
+}
+
+/** The device service that this process has started or joined. */
+export interface RunningService {
+  /** Proves to it who asks. */
   readonly token: string
+  /** Its program, with which it is started again. */
   readonly entrypoint: string
-  readonly target: DeviceConnectionTarget
 }
 
-/** This computer as a device of the signed-in organization. All of it comes and goes together. */
-export interface OwnedDevice {
-  readonly record: DeviceOwnerRecord
-  readonly local: LocalDeviceAccess
-  readonly service: HeldService
-  readonly lease: OwnerLease
+/** What connecting and restoring have in common. */
+export interface ConnectionContext extends ConnectionOptions {
+  readonly owners: DeviceOwnerStore
+  readonly preference: ControlDeliveryPreferenceStore
+  /** For a service that a connect has started in vain; its signal says why. */
+  stopUnused(service: RunningService, signal: AbortSignal): Promise<void>
 }
 
-/** A long step asks it before and after each wait; it throws once the step has been overtaken. */
+/** A long step asks it before and after each wait. */
 export interface Currency {
   readonly signal: AbortSignal
+  /** Throws once the step has been overtaken, also when the signal tells so. */
   assertCurrent(): void
 }
 
-export async function current<T>({ signal, assertCurrent }: Currency, step: Promise<T>): Promise<T> {
+export async function current<T>({ assertCurrent }: Currency, step: Promise<T>): Promise<T> {
   const result = await step
-  signal.throwIfAborted()
   assertCurrent()
   return result
 }

@@ -2,14 +2,12 @@ import type { BridgedRequest } from '#bridge/records.ts'
 import { type DeviceBinding, hasExactly } from '#machine/device/binding.ts'
 import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
-import type { SessionCredentials } from '../../session/credentials.ts'
 import { type ControlDeliveryPreferenceStore, isOwnRecord } from './delivery-preference.ts'
 import { isDeliveryPolicy } from './device-record.ts'
 
 /** Who owns this computer right now; null while nobody does. */
 export interface OwnerContext {
   readonly binding: DeviceBinding
-  readonly session: SessionCredentials
   assertCurrent(): void
 }
 

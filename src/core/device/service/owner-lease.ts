@@ -1,7 +1,7 @@
 import { isDigest } from '#machine/digest.ts'
 import type { DeviceBinding } from '#machine/device/binding.ts'
 import { validateComputerObservation } from '#machine/device/computer-observation.ts'
-import { sendControlRequest, SilentDeviceService } from '#machine/device/control-client.ts'
+import { sendControlRequest, SilentDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
 import {
   type ControlMethod,
   type DeviceServiceStatus,
@@ -47,6 +47,13 @@ export interface OwnerLease {
   readonly alive: boolean
   /** Gives the service's status after the release; null without one. */
   close(release?: boolean): Promise<DeviceServiceStatus | null>
+}
+
+/** Ends the lease, and waits for the end of a service that nobody else needs. */
+export async function releaseService(lease: OwnerLease): Promise<void> {
+  const status = await lease.close()
+  const isNeeded = status?.controllers.foreground || status?.controllers.background
+  if (status && !isNeeded) await waitForProcessExit(status.pid)
 }
 
 const refused = 'This helper does not support managed background operation'
