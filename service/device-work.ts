@@ -57,6 +57,12 @@ const outcome = z.object({
   error: text.optional(),
 })
 
+/** What an agent must have been granted for it. */
+function capabilityOf(command: string): 'computer' | 'harnesses' | 'processes' {
+  if (command === 'embedded.quillmar.computer.run.v1') return 'computer'
+  return command.startsWith('embedded.') ? 'harnesses' : 'processes'
+}
+
 /** Brings agents' commands to the device services, which ask for them and sign what they say. */
 export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
   const open = new Set<OpenWork>()
@@ -159,7 +165,7 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
 
   function workFor({ deviceId, agentId, command, parameters }: CommandOrder): Work {
     const [organization, device] = findDevice(deviceId) ?? []
-    const capability = command.startsWith('embedded.') ? 'harnesses' : 'processes'
+    const capability = capabilityOf(command)
     const grant = organization?.deviceGrants.find(
       (one) => one.deviceId === deviceId && one.agent_id === agentId && !one.revoked_at,
     )

@@ -277,6 +277,35 @@ export interface Power {
   readonly onResume: Subscribe
 }
 
+/** The program in a build that sees and operates the screen. */
+export interface ScreenDriver {
+  /** Of its folder among the build's resources. */
+  readonly resourceName: string
+  readonly source: { readonly driverVersion: string; readonly archiveSha256: string }
+}
+
+export interface ScreenPermissions {
+  readonly accessibility: boolean
+  readonly screenRecording: boolean
+}
+
+/** Agents may control the screen where the system lets the person allow that to us. */
+export interface ScreenControl {
+  readonly driver: ScreenDriver
+  /** Asks the system anew each time, and never the person. */
+  permissions(): ScreenPermissions
+  /** The system asks the person. */
+  askForAccessibility(): void
+  /** Lists what could be recorded, for which the system asks the person. */
+  askForScreenRecording(): Promise<unknown>
+  readonly onLock: Subscribe
+  readonly onUnlock: Subscribe
+  readonly onSuspend: Subscribe
+  readonly onResume: Subscribe
+  /** `active`, `idle` or `locked`. May fail, or name a state that is not known here. */
+  idleState(thresholdSeconds: number): string
+}
+
 export interface Network {
   /** The proxy that the desktop's settings name for an address; null for the direct way. */
   proxyFor(address: string): Promise<string | null>
@@ -308,6 +337,8 @@ export interface Platform {
   readonly dialogs: Dialogs
   readonly questions: Questions
   readonly power: Power
+  /** Missing where the system, or the build, has no such thing: nothing of it is offered then. */
+  readonly screenControl?: ScreenControl
   readonly network: Network
   readonly updateFramework: UpdateFramework
 }

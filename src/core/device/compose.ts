@@ -51,8 +51,10 @@ export function composeDevice(core: CoreServices): Neighbour {
       (await load()).handlers![name]!(caller, ...args)
   const open = (force = false) => ignoreFailure(load().then((services) => services.open(force)))
 
+  const offered = core.platform.screenControl ? [...operations, 'requestDeviceComputerPermission' as const] : operations
+
   return {
-    handlers: Object.fromEntries(operations.map((name) => [name, handlerOf(name)])),
+    handlers: Object.fromEntries(offered.map((name) => [name, handlerOf(name)])),
     sessionSteps: {
       closeApprovalWatcher: () => void loaded?.closeConsent(),
       reconnectDevice: () => open(),

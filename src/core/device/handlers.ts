@@ -1,6 +1,7 @@
 import type { DevicesNativeStatus } from '#bridge/devices.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
+import { requestComputerPermission } from '../mac-computer/request-permission.ts'
 import type { CoreServices, Neighbour } from '../neighbours.ts'
 import { isSameSession } from '../session/credentials.ts'
 import type { Consent } from './access/consent.ts'
@@ -24,17 +25,17 @@ interface DeviceParts {
   isAllowed(): boolean
   isLeaving(): boolean
   changed(): void
+  /** What the device service has just answered about the screen. */
+  observeComputer(status: LocalDeviceStatus | null): void
 }
 
 const closing = 'Quillmar is closing or updating'
 const unknownBackground = { supported: false, enabled: false, canChange: false, pending: false }
 
 /** What the page may ask of this computer as a device. */
-export function createDeviceHandlers(
-  core: CoreServices,
-  { connection, background, consent, synchronization, removal, recovery, isAllowed, isLeaving, changed }: DeviceParts,
-): NonNullable<Neighbour['handlers']> {
+export function createDeviceHandlers(core: CoreServices, parts: DeviceParts): NonNullable<Neighbour['handlers']> {
   const { platform, credentials } = core
+  const { connection, background, consent, synchronization, removal, recovery, isAllowed, isLeaving, changed } = parts
 
   function assertOpen(): void {
     if (isLeaving()) throw new Error(closing)
@@ -141,12 +142,26 @@ export function createDeviceHandlers(
       const computer = (await statusOf(deviceId))?.computer
       return deviceId !== undefined && computer ? { deviceId, computer } : null
     },
-    setDeviceComputerControl(_, deviceId, enabled) {
+    async setDeviceComputerControl(_, deviceId, enabled) {
       assertOpen()
       if (typeof deviceId !== 'string' || typeof enabled !== 'boolean') throw new Error('Choose a connected computer')
       const access = connection.localAccess(deviceId)
       if (!access) throw new Error('Reconnect this computer before changing computer control')
-      return access.computer(enabled)
+      const status = await access.computer(enabled)
+      parts.observeComputer(status)
+      return status
+    },
+    async requestDeviceComputerPermission(_, deviceId, permission) {
+      assertOpen()
+      const access = connection.localAccess(deviceId)
+      const status = await access?.status()
+      if (!access || status?.access !== 'machine') {
+        throw new Error('Connect this computer before changing OS permissions')
+      }
+      await requestComputerPermission(permission, platform, () => {
+        access.assertCurrent()
+        assertOpen()
+      })
     },
     pickDeviceProjectFolders(_, deviceId) {
       const access = connection.localAccess(deviceId)

@@ -1,4 +1,7 @@
 import type { DeviceProfile } from '#machine/device/profile.ts'
+import { ignoreFailure } from '../ignore-failure.ts'
+import { createMacComputerAccess } from '../mac-computer/driver-resource.ts'
+import { createComputerOwnerFactory } from '../mac-computer/owner.ts'
 import type { CoreServices, OwnDevice } from '../neighbours.ts'
 import { createConsent } from './access/consent.ts'
 import { openBackgroundStartup } from './background/open.ts'
@@ -8,6 +11,7 @@ import { createDeviceConnectionManager } from './connection/manager.ts'
 import { createDeviceRecoveryScheduler } from './connection/recovery-scheduler.ts'
 import { createDeviceSynchronization } from './connection/synchronize.ts'
 import { createDeviceHandlers } from './handlers.ts'
+import type { ComputerOwner } from './service/owner-lease.ts'
 
 /** This computer as a device of the organization. Loaded once the window stands. */
 export function createDeviceServices(core: CoreServices, profile: DeviceProfile) {
@@ -18,6 +22,8 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     core.lendingChanged()
   }
 
+  const makeComputerOwner = createComputerOwnerFactory(createMacComputerAccess(platform, identity.bundleId))
+  let computerOwner: ComputerOwner | null = null
   const connection = createDeviceConnectionManager({
     profile,
     runtime: core.runtime,
@@ -26,6 +32,7 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     name: platform.app.hostName,
     protection: core.protection,
     executable: platform.app.interpreter,
+    computerFactory: makeComputerOwner && ((lease) => (computerOwner = makeComputerOwner(lease))),
     lost: () => void synchronization.open(),
     beforeReset: () => background.disableForSignOut(),
   })
@@ -53,6 +60,7 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
         questions: platform.questions,
         dialogs: platform.dialogs,
         homeFolder: platform.app.folder('home'),
+        hasScreenControl: platform.screenControl !== undefined,
         access,
       }),
     isLeaving,
@@ -99,6 +107,8 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     isAllowed,
     isLeaving,
     changed,
+    // The lease would tell it too, but some seconds later, and the person wants the mouse back now.
+    observeComputer: (status) => ignoreFailure((async () => computerOwner?.observe(status))()),
   })
 
   function ownDevice(): OwnDevice | null {

@@ -52,8 +52,10 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
       return handlers![name]!(caller, ...args)
     }
 
+  const offered = core.platform.screenControl ? [...operations, 'requestLocalComputerPermission' as const] : operations
+
   return {
-    handlers: Object.fromEntries(operations.map((name) => [name, handlerOf(name)])),
+    handlers: Object.fromEntries(offered.map((name) => [name, handlerOf(name)])),
     sessionSteps: {
       resumeHostedCodex: () => loaded?.resumeHostedCodex(),
       lockInference() {

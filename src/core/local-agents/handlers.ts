@@ -2,6 +2,8 @@ import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
 import { isIdText, isObject } from '#shared/checks.ts'
 import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.ts'
+import type { MacComputerControl } from '../mac-computer/control.ts'
+import { requestComputerPermission } from '../mac-computer/request-permission.ts'
 import type { CoreServices, Neighbour, OwnDevice } from '../neighbours.ts'
 import { isSameSession } from '../session/credentials.ts'
 import { localAgentAnalyticsEvent } from './analytics.ts'
@@ -25,6 +27,7 @@ interface LocalAgentParts {
   readonly coordination: BrowserCoordination
   readonly signIns: McpSignIns
   readonly startup: LocalStartup
+  readonly computer: MacComputerControl | null
   /** Without those of this sign-in a message to a hosted model would fail. */
   hostHasKeys(): Promise<void>
 }
@@ -129,6 +132,13 @@ export function createLocalAgentHandlers(
     },
     'localMcpOAuth.status': (_, attemptId) => signIns.read(String(attemptId)),
     'localMcpOAuth.cancel': (_, attemptId) => signIns.close(String(attemptId)),
+    requestLocalComputerPermission: (_, permission) =>
+      requestComputerPermission(permission, platform, () => {
+        assertSignedIn()
+        if (core.isLeaving()) {
+          throw new Error('Wait for Desktop to finish restarting before changing computer permissions')
+        }
+      }),
     'hostedCodex.request'(_, given, orletId, call) {
       const scope = checkScope(given)
       return requestHostedCodex({ binding: bindHostedCodex(scope), orletId, call, device: () => deviceOf(scope) })

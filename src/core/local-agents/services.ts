@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import { ignoreFailure } from '../ignore-failure.ts'
+import { createMacComputerControl } from '../mac-computer/control.ts'
+import { createMacComputerAccess } from '../mac-computer/driver-resource.ts'
 import type { CoreServices } from '../neighbours.ts'
 import { pause } from '#shared/clock.ts'
 import { leadsToDebugging } from '../browser/person/connect-browser.ts'
@@ -24,10 +26,13 @@ export function createLocalAgentServices(core: CoreServices) {
   const userData = platform.app.folder('userData')
   const keys = createProviderKeyStore(join(mainProfileDirectory(userData), 'provider-keys'), core.protection)
   const inference = createHostedInference({ origin: core.origin, credentials, fetch: core.fetch })
+  const computerAccess = createMacComputerAccess(platform, core.identity.bundleId)
+  const computer = computerAccess && createMacComputerControl(computerAccess)
   const hostOptions = { userData, nodeExecutable: platform.app.interpreter, runtime: core.runtime }
   const localHost = createLocalAgentHost({
     ...hostOptions,
     keys,
+    computer,
     restoreHostedInference: inference.restore,
     unlockMcpSignIns: createMcpSignInKey(join(mainProfileDirectory(userData), 'mcp-sign-ins.key'), core.protection),
   })
@@ -65,6 +70,7 @@ export function createLocalAgentServices(core: CoreServices) {
     coordination,
     signIns,
     startup,
+    computer,
     hostHasKeys: () => hostHasKeys,
   })
 
@@ -79,6 +85,8 @@ export function createLocalAgentServices(core: CoreServices) {
     /** The keys of the old sign-in end at once; those of the new one begin when the old are locked. */
     changeSignIn(): Promise<void> {
       coordination.close()
+      // Signed out, nobody could turn it off any more.
+      ignoreFailure(computer?.close())
       hostHasKeys = changeKeys().catch(() => undefined)
       return hostHasKeys
     },

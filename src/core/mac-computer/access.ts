@@ -1,14 +1,10 @@
 import type { LocalComputerObservation } from '#machine/device/control-protocol.ts'
+import type { ScreenPermissions } from '#platform/contract.ts'
 
 /* How a Mac lends its screen: through a driver in the application's own bundle, while the person's session is open. */
 
-export interface ComputerPermissions {
-  readonly accessibility: boolean
-  readonly screenRecording: boolean
-}
-
 /** Asks the system anew each time, and never the person. */
-export type ReadComputerPermissions = () => ComputerPermissions
+export type ReadComputerPermissions = () => ScreenPermissions
 
 export type SessionState = 'available' | 'locked' | 'sleeping' | 'session-unavailable'
 
@@ -44,7 +40,7 @@ export class ComputerDriverShutdownError extends Error {
   override readonly name = 'ComputerDriverShutdownError'
 }
 
-export const isGranted = ({ accessibility, screenRecording }: ComputerPermissions): boolean =>
+export const isGranted = ({ accessibility, screenRecording }: ScreenPermissions): boolean =>
   accessibility && screenRecording
 
 export const permissionsMissing = 'Allow Accessibility and Screen Recording for Quillmar'

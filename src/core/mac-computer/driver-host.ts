@@ -16,7 +16,6 @@ import {
 import { openDriverFolder } from './driver-folder.ts'
 
 export interface DriverStart extends DriverLifetime {
-  readonly platform: NodeJS.Platform
   readonly executable: string
   readonly bundleId: string
   readonly permissions: ReadComputerPermissions
@@ -73,8 +72,8 @@ const argumentsFor = (socketPath: string, bundleId: string) => [
 
 /** Starts the driver and watches over it. Whatever ends its right to run also ends the driver. */
 export async function startComputerDriver(start: DriverStart): Promise<ComputerDriver> {
-  const { platform, executable, bundleId, permissions, signal } = start
-  if (platform !== 'darwin' || !isAbsolute(executable) || !/^[a-z\d-]+(\.[a-z\d-]+)+$/i.test(bundleId)) {
+  const { executable, bundleId, permissions, signal } = start
+  if (!isAbsolute(executable) || !/^[a-z\d-]+(\.[a-z\d-]+)+$/i.test(bundleId)) {
     throw new Error('A bundled macOS computer driver is required')
   }
   function assertAllowed(): void {

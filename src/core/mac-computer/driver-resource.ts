@@ -3,26 +3,17 @@ import { readFile, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import { promisify } from 'node:util'
 import { fileDigest, isDigest } from '#machine/digest.ts'
-import type { App } from '#platform/contract.ts'
+import type { Platform, ScreenDriver } from '#platform/contract.ts'
 import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
-import type { MacComputerAccess, ReadComputerPermissions, SessionMonitor } from './access.ts'
+import type { MacComputerAccess } from './access.ts'
 import { findDriverProgram, startComputerDriver } from './driver-host.ts'
-
-/** The driver that a build carries. */
-export interface ComputerDriverSource {
-  /** Of its folder among the resources of the bundle. */
-  readonly resourceName: string
-  readonly source: { readonly driverVersion: string; readonly archiveSha256: string }
-}
+import { createSessionMonitor } from './session-monitor.ts'
 
 const signatureLimitMs = 30_000
 const isVersion = (text: string) => /^\d+\.\d+\.\d+(-[a-z\d.-]+)?$/i.test(text)
 
-export async function checkDriverResource(
-  folder: string,
-  { driverVersion, archiveSha256 }: ComputerDriverSource['source'],
-) {
+export async function checkDriverResource(folder: string, { driverVersion, archiveSha256 }: ScreenDriver['source']) {
   if (!isAbsolute(folder)) throw new Error('An installed computer driver resource is required')
   if (!isVersion(driverVersion) || !isDigest(archiveSha256)) throw new Error('Invalid computer driver source pin')
   const directory = await realpath(folder)
@@ -42,7 +33,7 @@ export async function checkDriverResource(
 }
 
 /** Only what was signed together with the application may control the screen. */
-async function findInBundle(program: string, { resourceName, source }: ComputerDriverSource): Promise<string> {
+async function findInBundle(program: string, { resourceName, source }: ScreenDriver): Promise<string> {
   const bundle = dirname(dirname(dirname(program)))
   const isPlainName = resourceName === basename(resourceName) && !['', '.', '..'].includes(resourceName)
   if (!isAbsolute(bundle) || !bundle.endsWith('.app') || !isPlainName) {
@@ -57,24 +48,21 @@ async function findInBundle(program: string, { resourceName, source }: ComputerD
   return executable
 }
 
-async function findInFolder(folder: string, { source }: ComputerDriverSource): Promise<string> {
+async function findInFolder(folder: string, { source }: ScreenDriver): Promise<string> {
   const { executable, executableSha256 } = await checkDriverResource(folder, source)
   if ((await fileDigest(executable)) !== executableSha256) throw new Error('Computer driver resource is damaged')
   return executable
 }
 
-/** Null where the system has no driver, or the build carries none. */
-export function createMacComputerAccess(options: {
-  readonly app: App
-  readonly driver: ComputerDriverSource | null
-  readonly bundleId: string
-  readonly session: SessionMonitor
-  readonly permissions: ReadComputerPermissions
-}): MacComputerAccess | null {
-  const { app, driver, bundleId, session, permissions } = options
-  if (app.platform !== 'darwin' || !driver) return null
+/** Null where the platform offers no control of the screen. */
+export function createMacComputerAccess(
+  { app, screenControl }: Pick<Platform, 'app' | 'screenControl'>,
+  bundleId: string,
+): MacComputerAccess | null {
+  if (!screenControl) return null
+  const { driver, permissions } = screenControl
   return {
-    session,
+    session: createSessionMonitor(screenControl),
     permissions,
     async open({ signal, assertCurrent }) {
       assertCurrent()
@@ -82,7 +70,7 @@ export function createMacComputerAccess(options: {
         ? await findInBundle(app.interpreter, driver)
         : await findInFolder(process.env.QUILLMAR_MAC_COMPUTER_RESOURCE_DIRECTORY ?? '', driver)
       assertCurrent()
-      return startComputerDriver({ platform: app.platform, executable, bundleId, permissions, signal, assertCurrent })
+      return startComputerDriver({ executable, bundleId, permissions, signal, assertCurrent })
     },
   }
 }

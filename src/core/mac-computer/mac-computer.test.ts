@@ -36,7 +36,7 @@ async function openMac({ isStubborn = false } = {}) {
     },
     open(lifetime) {
       mac.started += 1
-      return startComputerDriver({ ...lifetime, platform: 'darwin', executable, bundleId: 'example.mac', permissions })
+      return startComputerDriver({ ...lifetime, executable, bundleId: 'example.mac', permissions })
     },
   }
   const enter = (state: SessionState) => {

@@ -1,17 +1,7 @@
-import type { Subscribe } from '#platform/contract.ts'
+import type { ScreenControl } from '#platform/contract.ts'
 import type { SessionMonitor } from './access.ts'
 
-/** What the operating system says of the person's session. */
-export interface PowerMonitor {
-  readonly onLock: Subscribe
-  readonly onUnlock: Subscribe
-  readonly onSuspend: Subscribe
-  readonly onResume: Subscribe
-  /** May fail, or name a state that is not known here. */
-  idleState(thresholdSeconds: number): string
-}
-
-export function createSessionMonitor(power: PowerMonitor): SessionMonitor {
+export function createSessionMonitor(power: ScreenControl): SessionMonitor {
   let isLocked = false
   let isSleeping = false
   return {

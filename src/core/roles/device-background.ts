@@ -3,6 +3,8 @@ import { createDeviceProfile, type DeviceProfile, validateDeviceOrigin } from '#
 import type { Platform } from '#platform/contract.ts'
 import type { Channel } from '#shared/channel-identity.ts'
 import { type BackgroundConnection, openBackgroundConnection } from '../device/background/connection.ts'
+import { createMacComputerAccess } from '../mac-computer/driver-resource.ts'
+import { createComputerOwnerFactory } from '../mac-computer/owner.ts'
 import type { ShippedRuntime } from '../runtime-archive/pin.ts'
 import { nameApplication } from '../setup/application-setup.ts'
 import { createProtectedStorage } from '../setup/protected-storage.ts'
@@ -77,6 +79,7 @@ export function runDeviceBackground(platform: Platform, runtime: ShippedRuntime 
       runtime,
       protection: createProtectedStorage(platform.secretStore, app.platform, { onlyExistingKey: true }),
       executable: app.interpreter,
+      computerFactory: createComputerOwnerFactory(createMacComputerAccess(platform, identity.bundleId)),
       signal: ending.signal,
       lost: () => void end(1),
     })

@@ -2,11 +2,12 @@ import { isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { invocationHash } from '#machine/device/binding.ts'
 import type { FinalState, OperationBinding, OperationJournal, OperationScope } from '#machine/device/journal.ts'
-import { type Admissions, isThreadCommand } from './permissions/admission.ts'
+import { type Admissions, computerCommand, isThreadCommand } from './permissions/admission.ts'
 import type { Approvals, Question } from './approvals.ts'
 import type { DeviceWork, WorkReport } from './cloud/work.ts'
 import type { RelayThreads } from './codex/relay-threads.ts'
 import type { CodingTools } from './commands/coding-tools.ts'
+import type { Screen } from './commands/screen.ts'
 import { type PreparedCommand, systemCommands } from './commands/system-commands.ts'
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
@@ -24,10 +25,12 @@ export function createOperations(
   approvals: Approvals,
   threads: RelayThreads,
   tools: CodingTools,
+  screen: Screen,
 ) {
   function prepareCommand(work: DeviceWork): PreparedCommand {
     const { command } = work.invocation
     if (isThreadCommand(command)) return threads.prepare(command, work, parametersOf(work))
+    if (command === computerCommand) return screen.prepare(work, parametersOf(work))
     const task = tools.prepare(command, parametersOf(work))
     if (task) return task
     const prepare = systemCommands.get(command)

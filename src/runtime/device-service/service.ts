@@ -12,6 +12,7 @@ import type { DeviceProfile } from '#machine/device/profile.ts'
 import { clearSavedTarget, openNodeConnectionStore } from '#machine/device/target-store.ts'
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateFreshTarget } from '#machine/device/target.ts'
 import { type Approvals, createApprovals } from './approvals.ts'
+import { createScreen } from './commands/screen.ts'
 import { type CloudLink, openCloudLink } from './cloud/link.ts'
 import { openRelayThreads, type RelayThreads } from './codex/relay-threads.ts'
 import { createCodingTools } from './commands/coding-tools.ts'
@@ -76,8 +77,9 @@ export async function createDeviceService(
   const tools = createCodingTools(programs)
   const threads = await openRelayThreads(profile, permissions, programs)
   const admissions = createAdmissions(permissions.state, authorities)
-  const carryOut = createOperations(journal, admissions, approvals, threads, tools)
   const owners = createOwners(end)
+  const screen = createScreen(() => owners.computer)
+  const carryOut = createOperations(journal, admissions, approvals, threads, tools, screen)
   let closed: Promise<unknown> = Promise.resolve()
   let link: CloudLink | null = null
   /** Nothing is saved after it was to be forgotten. */
@@ -91,7 +93,7 @@ export async function createDeviceService(
 
   /** For the person, who is shown them only where agents may use them. */
   function checkTools(): void {
-    const { access, enabled } = localStatusOf(permissions.state.current(), targets.load(), [])
+    const { access, enabled } = localStatusOf(permissions.state.current(), targets.load(), [], screen)
     const isWanted = enabled && access === 'machine' && !permissions.state.isConfiguring && !isLeaving
     if (isWanted) tools.check().catch(console.error)
   }
@@ -121,7 +123,7 @@ export async function createDeviceService(
       controllers: owners.controllers,
       localControlVersion,
       ...(link?.state ?? { connection: 'none' }),
-      local: localStatusOf(permissions.snapshot(), targets.load(), tools.statuses()),
+      local: localStatusOf(permissions.snapshot(), targets.load(), tools.statuses(), screen),
     }
   }
 

@@ -11,6 +11,7 @@ import { createConnectionStore } from './inference/connections.ts'
 import { createMcp } from './mcp/compose.ts'
 import type { NativePrograms } from './native/native-program.ts'
 import { createPersonPrograms } from './native/person-environment.ts'
+import { createComputer } from './openclaw/computer.ts'
 import { createOpenClawRuntime } from './openclaw/runtime.ts'
 import { createAgentStore } from './storage/agents.ts'
 import { createAssetStore } from './storage/assets.ts'
@@ -41,8 +42,9 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
   const codex = createCodexServer(programs, traces)
   const claude = createClaudeRuntime({ ...stores, programs })
   const mcp = createMcp(catalog, settings)
+  const computer = createComputer()
   const runtimes = {
-    openclaw: createOpenClawRuntime({ ...stores, codex, servers: mcp.servers }),
+    openclaw: createOpenClawRuntime({ ...stores, codex, servers: mcp.servers, computer }),
     codex: createCodexRuntime({ ...stores, programs, traces, server: codex }),
     claude,
   }
@@ -52,7 +54,7 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
     claude: createClaudeProgram(programs, claude),
   }
   const nativeHistory = createNativeHistoryReader()
-  return { ...stores, traces, codex, mcp, runner, nativePrograms, nativeHistory }
+  return { ...stores, traces, codex, mcp, computer, runner, nativePrograms, nativeHistory }
 }
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */

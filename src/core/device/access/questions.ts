@@ -13,6 +13,8 @@ export interface LocalQuestionsOptions {
   readonly questions: Questions
   readonly dialogs: Pick<Dialogs, 'chooseFolders'>
   readonly homeFolder: string
+  /** Whoever may use the whole computer may then use its screen too. */
+  readonly hasScreenControl?: boolean
   /** What is set on this computer now, and which agents could be trusted here. */
   readonly access: {
     status(): Promise<LocalDeviceStatus | null>
@@ -40,26 +42,35 @@ const commandQuestion = (request: LocalApprovalRequest): Question => ({
 
 const reaches = ['projects', 'machine', null] as const
 
-const reachQuestion: Question = {
+const reachQuestion = (hasScreenControl: boolean): Question => ({
   title: 'Agent access',
   message: 'What may agents use on this computer?',
   note: [
     'Projects: Agents work in the folders you choose, and ask before they run a command.',
     'Whole computer: Authorized agents can run commands across this computer with your OS account’s access, without project or command prompts.',
+    ...(hasScreenControl
+      ? ['They can also see your screen and use mouse and keyboard, once the system allows it.']
+      : []),
   ].join('\n\n'),
   buttons: ['Choose projects…', 'Allow the whole computer', 'Cancel'],
   defaultButton: 0,
   cancelButton: 2,
-}
+})
 
 /** Asks the person what agents may do on this computer, outside of the page. */
-export function createLocalQuestions({ questions, dialogs, homeFolder, access }: LocalQuestionsOptions) {
+export function createLocalQuestions({
+  questions,
+  dialogs,
+  homeFolder,
+  hasScreenControl = false,
+  access,
+}: LocalQuestionsOptions) {
   /** Whose projects are in use only changes them. */
   async function askReach(signal: AbortSignal): Promise<(typeof reaches)[number]> {
     const status = await access.status()
     signal.throwIfAborted()
     if (status?.enabled && status.access === 'projects') return 'projects'
-    return reaches[await questions.ask(reachQuestion, signal)]!
+    return reaches[await questions.ask(reachQuestion(hasScreenControl), signal)]!
   }
 
   return {

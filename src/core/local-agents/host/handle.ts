@@ -8,6 +8,7 @@ import { endLockHolder } from '#machine/lock-holder.ts'
 import { pause } from '#shared/clock.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
+import type { MacComputerControl } from '../../mac-computer/control.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 import { SpokenFailure } from '../../spoken-failure.ts'
 import type { ProviderKeyStore } from '../provider-keys.ts'
@@ -22,6 +23,8 @@ interface HandleOptions {
   readonly runtime: ShippedRuntime | null
   /** Without them the host gets no key of the person's. */
   readonly keys?: ProviderKeyStore | undefined
+  /** Ends with the host that it was told to. */
+  readonly computer?: MacComputerControl | null
   /** Gives a host that has just started the hosted inference of this sign-in. */
   restoreHostedInference?(host: LocalHostRequester): Promise<void>
   /** Gives it the key of the sign-ins at MCP servers. */
@@ -57,7 +60,7 @@ const asSpoken = (error: unknown) =>
     : error
 
 export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
-  const { userData, profileDirectory, runtime, keys } = options
+  const { userData, profileDirectory, runtime, keys, computer } = options
   const directory = profileDirectory ?? mainProfileDirectory(userData)
   let current: Promise<RunningHost> | null = null
   let isUsed = false
@@ -76,6 +79,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   }
 
   async function start(): Promise<RunningHost> {
+    if (isInitialized) await computer?.close().catch(() => undefined)
     if (!runtime) throw new Error('This Desktop build needs the Local runtime resources')
     const running = await startLocalHost({
       ...options,
@@ -84,6 +88,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       ...(profileDirectory !== undefined && { supervised }),
     })
     const { client } = running
+    if (computer) await client.request('configureMacOpenClawComputer', { endpoint: null })
     if (!isInitialized) {
       // An earlier run may have left it keys of a sign-in that has ended.
       await client.request('lockQuillmarInference', { keys: null })
@@ -157,6 +162,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   }
 
   async function close(force: boolean): Promise<void> {
+    const [computerClosed] = await Promise.allSettled([computer?.close()])
     const stopped = stop(force).then(async () => {
       if (child) await once(child, 'exit')
       return true
@@ -173,6 +179,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       ignoreFailure(stopped)
       current = null
     }
+    if (computerClosed.status === 'rejected') throw computerClosed.reason
   }
 
   async function greet(): Promise<void> {

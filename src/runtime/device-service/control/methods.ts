@@ -1,10 +1,12 @@
 import { isObject, isOneOf, type JsonObject } from '#shared/checks.ts'
 import { readBackgroundDigest } from '#machine/device/background-consent.ts'
 import { validateDeviceBinding } from '#machine/device/binding.ts'
+import { validateComputerObservation } from '#machine/device/computer-observation.ts'
 import {
   approvalDecisions,
   type ControlMethod,
   type ControlResult,
+  type LocalComputerObservation,
   type OwnerRole,
 } from '#machine/device/control-protocol.ts'
 import { accessModes } from '#machine/device/local-permissions.ts'
@@ -24,12 +26,14 @@ interface OwnerRequest {
   readonly role: OwnerRole
   readonly id: string
   readonly target: DeviceConnectionTarget
+  readonly computer: LocalComputerObservation | undefined
 }
 
-function readOwner({ role, id, target }: JsonObject): OwnerRequest {
+function readOwner({ role, id, target, computer }: JsonObject): OwnerRequest {
   if (!isOneOf(roles, role) || !isDigest(id)) throw new Error('Invalid owner')
   validateSavedTarget(target)
-  return { role, id, target: normalizeConnectionTarget(target) }
+  if (computer !== undefined) validateComputerObservation(computer)
+  return { role, id, target: normalizeConnectionTarget(target), computer }
 }
 
 function readSetup({ binding, roots, access, trustedAgents = [] }: JsonObject) {
@@ -57,12 +61,12 @@ export function createControlMethods(service: DeviceService): (method: unknown) 
       await service.connect(intent)
     },
     async 'owner.attach'(request) {
-      const { role, id } = await checkOwner(request)
-      owners.attach(role, id)
+      const { role, id, computer } = await checkOwner(request)
+      owners.attach(role, id, computer)
     },
     async 'owner.renew'(request) {
-      const { role, id } = await checkOwner(request)
-      if (!owners.renew(role, id)) throw new Error('Another owner has taken its place')
+      const { role, id, computer } = await checkOwner(request)
+      if (!owners.renew(role, id, computer)) throw new Error('Another owner has taken its place')
     },
     async 'local.preview'(request) {
       const setup = readSetup(request)

@@ -4,6 +4,7 @@ import { isAbsolute, relative, sep } from 'node:path'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { writeOutHidden } from '#shared/written-out.ts'
+import { readComputerRequest } from '#machine/computer-driver.ts'
 import { controlPurpose, hasExactly, invocationHash, type NativeInvocation } from '#machine/device/binding.ts'
 import { assertSameFolder, type Authority, type FolderAuthority, type MachineAuthorities } from './authority.ts'
 import {
@@ -63,25 +64,6 @@ const namesInvocation = (admission: AdmissionRecord, invocation: NativeInvocatio
   admission.command === invocation.command &&
   admission.request_hash === invocationHash(invocation)
 
-function checkComputerRequest(text: string): void {
-  const request: unknown = hasAtMostBytes(text, 32_768) ? JSON.parse(text) : null
-  const isClose = isObject(request) && request.operation === 'close' && hasExactly(request, ['operation'])
-  if (isClose) return
-  const isKnown =
-    isObject(request) &&
-    hasExactly(request, ['operation', 'input']) &&
-    (request.operation === 'snapshot' || request.operation === 'act') &&
-    isObject(request.input)
-  if (!isKnown) throw new Error('Invalid local computer request')
-  const input = request.input as JsonObject
-  if (Object.hasOwn(input, 'executionId')) {
-    throw new Error('Computer execution identity is selected by the admitted run')
-  }
-  if (request.operation === 'act' && input.action === 'start_recording') {
-    throw new Error('Recording needs a managed recording lifetime')
-  }
-}
-
 function readHarnessInput(text: string): JsonObject {
   const failure = new Error('Invalid local harness input')
   if (!hasAtMostBytes(text, 65_536)) throw failure
@@ -130,7 +112,7 @@ const look = { ...inFolder, isLook: true } as const
 const harness = { capability: 'harnesses', isMachineOnly: true, read: readHarnessInput } as const
 const worker = { capability: 'harnesses', isMachineOnly: true } as const
 
-const computerCommand = 'embedded.quillmar.computer.run.v1'
+export const computerCommand = 'embedded.quillmar.computer.run.v1'
 const systemRules = { 'system.which': look, 'system.run.prepare': look, 'system.run': inFolder } as const
 /** In a conversation with Codex, which works in a folder of its own. */
 const threadRules = {
@@ -239,7 +221,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     { binding }: LocalPermissions,
   ): Promise<LocalAdmission> {
     const isComputer = command === computerCommand
-    if (isComputer) checkComputerRequest(paramsJSON ?? '')
+    if (isComputer) readComputerRequest(paramsJSON ?? '')
     const authority = await (isComputer ? authorities.computerAuthority : authorities.machineAuthority)(binding)
     return {
       ...authority,

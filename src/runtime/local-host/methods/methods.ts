@@ -4,13 +4,13 @@ import { filledText, flag, number, oneOf, recordOf } from '#shared/readers.ts'
 import type { Host } from '../host.ts'
 import { Refusal } from '../refusal.ts'
 import { createAgentMethods } from './agents.ts'
+import { createComputerMethods } from './computer.ts'
 import { createConversationMethods } from './conversations.ts'
 import { createHostedCodexMethod } from './hosted-codex.ts'
 import { createInferenceMethods } from './inference.ts'
 import { createMcpMethods } from './mcp.ts'
 import { type MethodHandlers, taking } from './method.ts'
 import { createNativeMethods } from './native.ts'
-import { missingMethods } from './not-yet.ts'
 import { createRoutineMethods } from './routines.ts'
 
 const readSwitch = recordOf<LocalHostInput<'setBackground'>>({ enabled: flag }, {})
@@ -54,6 +54,6 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
     ...createNativeMethods(host),
     ...createMcpMethods(host),
     ...createRoutineMethods(host),
-    ...missingMethods,
+    ...createComputerMethods(host),
   }
 }

@@ -31,6 +31,8 @@ export const browserTools = [
 export interface ToolAnswer {
   readonly isDone: boolean
   readonly output: string
+  /** Their addresses, which hold the data. */
+  readonly pictures?: readonly string[]
 }
 
 const largestAnswer = 200_000

@@ -46,8 +46,9 @@ export function askCodex(server: CodexServer, question: CodexQuestion): Promise<
       ...{ kind: 'call', id: filledText(params.callId) ?? '', name: filledText(params.tool) ?? '' },
       arguments: JSON.stringify(params.arguments ?? {}),
     }
-    const { isDone, output } = await tools.use(call, signal)
-    return { success: isDone, contentItems: [{ type: 'inputText', text: output }] }
+    const { isDone, output, pictures = [] } = await tools.use(call, signal)
+    const shown = pictures.map((imageUrl) => ({ type: 'inputImage', imageUrl }))
+    return { success: isDone, contentItems: [{ type: 'inputText', text: output }, ...shown] }
   }
 
   const dynamicTools = tools.definitions.map(({ type, name, description, parameters }) => ({

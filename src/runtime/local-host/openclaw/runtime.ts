@@ -16,6 +16,7 @@ import { askCodex } from './codex-model.ts'
 import { buildModelInput, type InputMessage, pictureBytes } from './model-input.ts'
 import { ModelRefusal } from './model-stream.ts'
 import { calledSkills, findProjectSkills } from './project-skills.ts'
+import type { Computer } from './computer.ts'
 import { type AgentTools, offerTools } from './tools.ts'
 
 const mostSteps = 30
@@ -66,18 +67,20 @@ export function createOpenClawRuntime(collaborators: {
   readonly assets: AssetStore
   readonly codex: CodexServer
   readonly servers: Pick<McpServers, 'usable'>
+  readonly computer: Computer
 }): AgentRuntime {
-  const { agents, connections, turns, assets, codex, servers } = collaborators
+  const { agents, connections, turns, assets, codex, servers, computer } = collaborators
 
-  const toolsFor = async (
+  async function toolsFor(
     { turn, conversation, desktopBrowser }: TurnToRun,
+    connection: Pick<InferenceConnection, 'mode' | 'vision'>,
     signal: AbortSignal,
-  ): Promise<AgentTools> =>
-    offerTools(
-      { threadId: turn.threadId, folder: conversation.folder },
-      desktopBrowser,
-      await abortable(signal, () => servers.usable()),
-    )
+  ): Promise<AgentTools> {
+    const usable = await abortable(signal, () => Promise.all([computer.usable(conversation), servers.usable()]))
+    const { folder } = conversation
+    // The person's own pictures take the rest.
+    return offerTools({ threadId: turn.threadId, folder }, desktopBrowser, usable.flat(), pictureRoom(connection) / 2)
+  }
 
   async function workThroughCodex(
     turnToRun: TurnToRun,
@@ -91,7 +94,7 @@ export function createOpenClawRuntime(collaborators: {
     const earlier = turns.answeredBefore(turn.threadId, turn.position)
     const room = { earlierText: codexEarlierText, pictures: pictureRoom(connection) }
     const { input } = await buildModelInput(turn, earlier, conversation.imported, room, assets.pathOf)
-    const tools = await toolsFor(turnToRun, signal)
+    const tools = await toolsFor(turnToRun, connection, signal)
     return askCodex(codex, { model: connection.model, instructions, input, tools, report, signal })
   }
 
@@ -105,7 +108,7 @@ export function createOpenClawRuntime(collaborators: {
     const reply = createReply(report)
     const name = agents.find(conversation.agentId)?.name ?? conversation.name
     const instructions = await instructionsFor(name, conversation, turn.text)
-    const tools = await toolsFor(turnToRun, signal)
+    const tools = await toolsFor(turnToRun, open(), signal)
     const ask = (input: readonly InputItem[]) =>
       askPatiently({ open, body: { instructions, input, tools: tools.definitions }, reply, report, signal })
 
@@ -132,6 +135,8 @@ export function createOpenClawRuntime(collaborators: {
     }
 
     let { answer, input } = await begin()
+    /** Only what a tool showed last: older looks at a screen say nothing any more. */
+    let pictures: readonly string[] = []
     for (let step = 1; answer.calls.length > 0 && !answer.isCut; step++) {
       if (step === mostSteps) return { status: 'failed', failure: 'output-limit' }
       reply.endMessage()
@@ -140,7 +145,8 @@ export function createOpenClawRuntime(collaborators: {
         // Some servers begin to count anew with each answer.
         const shown = { id: `${step}.${place}`, name: tools.nameOf(call.name) }
         report.tool({ ...shown, status: 'running' })
-        const { isDone, output } = await tools.use(call, signal)
+        const { isDone, output, pictures: seen = [] } = await tools.use(call, signal)
+        if (seen.length > 0) pictures = seen
         report.tool({ ...shown, status: isDone ? 'completed' : 'failed' })
         items.push(
           { type: 'function_call', call_id: call.id, name: call.name, arguments: call.arguments },
@@ -148,7 +154,8 @@ export function createOpenClawRuntime(collaborators: {
         )
       }
       input = [...input, ...items]
-      answer = await ask(input)
+      const content = pictures.map((image_url) => ({ type: 'input_image', image_url }) as const)
+      answer = await ask(content.length > 0 ? [...input, { role: 'user', content }] : input)
     }
     return answer.isCut ? { status: 'failed', failure: 'output-limit' } : { status: 'completed' }
   }

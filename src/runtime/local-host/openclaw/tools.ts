@@ -28,14 +28,27 @@ export interface AgentTools {
   use(call: ToolCall, signal: AbortSignal): Promise<ToolAnswer>
 }
 
-function outputOf({ content, structuredContent }: CallToolResult): string {
+function answerOf({ content, structuredContent, isError }: CallToolResult, room: number): ToolAnswer {
+  const pictures: string[] = []
+  let left = room
   const texts = content.map((part) => {
     if (part.type === 'text') return part.text
+    if (part.type === 'image' && room > 0) {
+      if (part.data.length > left) return '(image, too large to be shown to you)'
+      left -= part.data.length
+      pictures.push(`data:${part.mimeType};base64,${part.data}`)
+      return '(image, shown to you)'
+    }
     if (part.type === 'resource' && 'text' in part.resource) return part.resource.text
     return part.type === 'resource_link' ? part.uri : `(${part.type}, not shown to you)`
   })
   const output = texts.join('\n') || JSON.stringify(structuredContent ?? null)
-  return output.length > longestOutput ? `${output.slice(0, longestOutput)}\n(The rest is left out.)` : output
+  const isTooLong = output.length > longestOutput
+  return {
+    isDone: isError !== true,
+    output: isTooLong ? `${output.slice(0, longestOutput)}\n(The rest is left out.)` : output,
+    pictures,
+  }
 }
 
 const isBrowserTool = (name: string) => browserTools.some((tool) => tool.name === name)
@@ -56,6 +69,8 @@ export function offerTools(
   { threadId, folder }: { readonly threadId: string; readonly folder: string },
   browser: DesktopBrowserEndpoint | null,
   servers: readonly UsableServer[],
+  /** In letters, for the pictures of one answer. */
+  pictureRoom: number,
 ): AgentTools {
   const all = new Map<string, { readonly server: UsableServer; readonly tool: UsableServer['tools'][number] }>()
   for (const server of servers) {
@@ -84,8 +99,7 @@ export function offerTools(
       const input = object(parseJson(call.arguments || '{}'))
       if (!input) return { isDone: false, output: 'The arguments are no JSON object.' }
       try {
-        const result = await server.call(tool.name, input, signal)
-        return { isDone: result.isError !== true, output: outputOf(result) }
+        return answerOf(await server.call(tool.name, input, signal), pictureRoom)
       } catch (error) {
         signal.throwIfAborted()
         const isRefusal = error instanceof Error && error.name === 'McpError'

@@ -163,7 +163,7 @@ function ComputerControlSection({ status, pending, disabled, onChange, onPermiss
           ? `${activity.agentName || 'An authorized agent'}${user} has an active control request.`
           : sentence}
       </p>
-      {pageBridge.appInfo?.platform === 'darwin' && (
+      {pageBridge.requestDeviceComputerPermission && (
         <DeviceListGroup label="macOS permissions">
           {permissions.map(({ id, label, member }) => (
             <DeviceListRow key={id}>
