@@ -10,6 +10,7 @@ import { localAgentAnalyticsEvent } from './analytics.ts'
 import type { BrowserCoordination } from './browser-coordination.ts'
 import { createFileServices } from './files/file-services.ts'
 import type { LocalAgentHost } from './host/handle.ts'
+import { hasCatalog, mainProfileDirectory } from './host/start-host.ts'
 import type { HostedCodexBinding, HostedCodexHosts } from './hosted-codex/hosts.ts'
 import { checkScope, requestHostedCodex } from './hosted-codex/requests.ts'
 import type { HostedInference } from './inference/hosted-inference.ts'
@@ -105,9 +106,11 @@ export function createLocalAgentHandlers(
   })
 
   return {
-    'localAgents.request'(_, name, input) {
+    async 'localAgents.request'(_, name, input) {
       assertSignedIn()
       const method = checkPageMethod(name)
+      // Each start asks for them. Most people have none, and a host takes 70 MB.
+      if (method === 'roster' && !(await hasCatalog(mainProfileDirectory(platform.app.folder('userData'))))) return []
       if (method === 'setBackground') return switches.setBackground(input)
       return withAnalytics(method, input, () => (method === 'submit' ? submit(input) : passGate(method, input)))
     },

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Socket } from 'node:net'
 import { digestOf } from '#machine/digest.ts'
@@ -9,6 +10,7 @@ import {
   waitForLocalHost,
 } from '#machine/local-agents/client.ts'
 import { endLockHolder } from '#machine/lock-holder.ts'
+import { isMissing } from '#machine/private-files.ts'
 import { type LocalProfile, resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import type { LocalHostHello, LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { plainEnvironment } from '../../plain-environment.ts'
@@ -34,6 +36,16 @@ export interface RunningHost {
 }
 
 export const mainProfileDirectory = (userData: string) => join(userData, 'local-agents')
+
+/** Whether a host has ever kept anything there. None is started to find out. */
+export const hasCatalog = (profileDirectory: string): Promise<boolean> =>
+  lstat(join(profileDirectory, 'catalog.sqlite')).then(
+    (file) => file.isFile(),
+    (error: unknown) => {
+      if (isMissing(error)) return false
+      throw error
+    },
+  )
 
 const patienceMs = 15_000
 /** After a login everything starts at once, and is slow. One that ends instead is noticed. */

@@ -1,11 +1,10 @@
-import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import { digestOf } from '#machine/digest.ts'
-import { isMissing } from '#machine/private-files.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { isSameSession, type ReadCredentials } from '../../session/credentials.ts'
 import type { LocalAgentHost } from '../host/handle.ts'
+import { hasCatalog } from '../host/start-host.ts'
 
 interface HostsOptions {
   /** Holds a profile for each person and organization. */
@@ -77,11 +76,7 @@ export function createHostedCodexHosts({ folder, origin, credentials, generation
         assertCurrent,
         async hasConversations() {
           try {
-            if (current?.key === key) return true
-            return (await lstat(join(profileDirectory, 'catalog.sqlite'))).isFile()
-          } catch (error) {
-            if (isMissing(error)) return false
-            throw error
+            return current?.key === key || (await hasCatalog(profileDirectory))
           } finally {
             assertCurrent()
           }

@@ -1,6 +1,6 @@
 import type { LocalHostInput } from '#shared/local-agents/methods.ts'
 import { type LocalAgentRecord, readLocalAgent } from '#shared/local-agents/records.ts'
-import { filledText, listOf, object } from '#shared/readers.ts'
+import { filledText, listOf } from '#shared/readers.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { RosterPlacement } from '#ui/state/api/api-client.ts'
 import { ask, type LocalAgentClient, tell } from './client.ts'
@@ -31,7 +31,6 @@ export function createLocalAgentWorkspace(client: LocalAgentClient): LocalAgentW
     subscribe: agents.subscribe,
     client,
     async start() {
-      await ask(client, 'hello', undefined, object)
       for (const agent of await ask(client, 'roster', undefined, listOf(readLocalAgent))) store(agent)
     },
     async saveAgent(input) {
