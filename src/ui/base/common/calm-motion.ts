@@ -76,6 +76,7 @@ function createStepper(subscribe: Subscribe) {
 export function calmMotion(): () => void {
   const steppers = new Map([
     ['tui-film', createStepper(onBeats)],
+    ['tui-turn', createStepper(onBeats)],
     ['tui-sheen', createStepper(onFrames)],
   ])
   const listening = new AbortController()
