@@ -1,11 +1,11 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { type FileHandle, open, readdir, readFile } from 'node:fs/promises'
 import { join, normalize, relative, sep } from 'node:path'
 
 /** The files of the window's page. */
 export interface PageFolder {
   /** By the path of its address; null when there is none. */
   read(addressPath: string): Promise<Uint8Array | null>
-  /** Keeps all of them in memory from then on, since an upgrade replaces the folder while people work. */
+  /** Keeps all of them open from then on, since an upgrade replaces the folder while people work. */
   hold(): Promise<void>
 }
 
@@ -30,21 +30,27 @@ async function readFrom(folder: string, name: string): Promise<Uint8Array | null
   }
 }
 
+/** As often as it is asked: a plain read would go on where the last one ended. */
+const readWhole = async (file: FileHandle) =>
+  Buffer.concat(await file.createReadStream({ start: 0, autoClose: false }).toArray())
+
 export function openPageFolder(folder: string): PageFolder {
-  let held: ReadonlyMap<string, Uint8Array> | null = null
+  let held: ReadonlyMap<string, FileHandle> | null = null
   return {
     async read(addressPath) {
       const name = decodePath(addressPath)
       if (name === null) return null
-      return held ? (held.get(name) ?? null) : readFrom(folder, name)
+      if (!held) return readFrom(folder, name)
+      const file = held.get(name)
+      return file ? readWhole(file) : null
     },
     async hold() {
-      const files = new Map<string, Uint8Array>()
+      const files = new Map<string, FileHandle>()
       // One after the other: the page may be busy with its first minute.
       for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
         if (!entry.isFile()) continue
         const path = join(entry.parentPath, entry.name)
-        files.set(`/${relative(folder, path)}`, await readFile(path))
+        files.set(`/${relative(folder, path)}`, await open(path))
       }
       held = files
     },
