@@ -1,4 +1,6 @@
-import { cp, readFile, rm } from 'node:fs/promises'
+import { openSync, readFileSync } from 'node:fs'
+import { cp, readdir, readFile, rm } from 'node:fs/promises'
+import { registerHooks } from 'node:module'
 import { openPageFolder, type PageFolder } from '#platform/page-folder.ts'
 import type { ShippedRuntime } from './runtime-archive/pin.ts'
 
@@ -35,6 +37,28 @@ function openRuntime({ source, directory }: ShippedRuntime, copy: string) {
   }
 }
 
+/** The core's own code, of which most starts need only a part. */
+async function holdModules(folder: URL): Promise<void> {
+  const files = new Map<string, number>()
+  for (const name of await readdir(folder)) {
+    const address = new URL(name, folder)
+    if (name.endsWith('.mjs')) files.set(address.href, openSync(address, 'r'))
+  }
+  registerHooks({
+    resolve(name, context, next) {
+      const url = URL.parse(name, context.parentURL)?.href ?? ''
+      return files.has(url) ? { url, format: 'module', shortCircuit: true } : next(name, context)
+    },
+    load(url, context, next) {
+      const file = files.get(url)
+      // Each is read once.
+      return file === undefined
+        ? next(url, context)
+        : { format: 'module', source: readFileSync(file), shortCircuit: true }
+    },
+  })
+}
+
 export function openBuildFiles(paths: BuildPaths, runtimeCopy: string): BuildFiles {
   const page = openPageFolder(paths.pageFolder)
   const runtime = paths.runtime && openRuntime(paths.runtime, runtimeCopy)
@@ -47,9 +71,7 @@ export function openBuildFiles(paths: BuildPaths, runtimeCopy: string): BuildFil
       await page.hold()
       const script = await readFile(cacheWorker, 'base64')
       cacheWorker = new URL(`data:text/javascript;base64,${script}`)
-      // Else it comes with the first request to the service, which may be a sign-in much later.
-      await import('undici')
-      await Promise.all([runtime?.hold(), import('tar'), import('./local-agents/services.ts')])
+      await Promise.all([runtime?.hold(), holdModules(new URL('.', import.meta.url))])
     },
   }
 }
