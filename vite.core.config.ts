@@ -24,7 +24,13 @@ function nodeBuild(input: Record<string, string>, codeSplitting: boolean): UserC
       emptyOutDir: codeSplitting,
       rolldownOptions: {
         input,
-        output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs', codeSplitting },
+        output: {
+          entryFileNames: '[name].mjs',
+          chunkFileNames: '[name].mjs',
+          codeSplitting,
+          // The engine keeps the text of all that runs. Names stay, for the traces of errors.
+          minify: { compress: false, mangle: false, codegen: true },
+        },
       },
     },
   }
