@@ -1,5 +1,4 @@
 import { spawn } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 import { type Dialogs, type FileChoice, NotAvailable } from '../contract.ts'
 import { connectSessionBus } from './bus.ts'
@@ -26,7 +25,7 @@ async function askPortal(question: Question): Promise<Answer> {
   if (!bus) return undefined
   try {
     const { Variant } = await import('dbus-native')
-    const token = `quillmar_${randomUUID().replaceAll('-', '')}`
+    const token = `quillmar_${crypto.randomUUID().replaceAll('-', '')}`
     const options: [string, InstanceType<typeof Variant>][] = [['handle_token', new Variant('s', token)]]
     if (question.kind === 'save') options.push(['current_name', new Variant('s', question.defaultName)])
     if (question.kind === 'folder') {

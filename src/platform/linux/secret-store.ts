@@ -1,11 +1,12 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { NotAvailable, type SecretStore } from '../contract.ts'
-import { readProtectionKey } from './secret-service.ts'
 
 const prefix = Buffer.from('v11')
 const ivLength = 12
 const tagLength = 16
 const cipher = 'aes-256-gcm'
+
+/** It takes as long as a fifth of what comes before the window, which needs none of it. */
+const cryptography = () => process.getBuiltinModule('node:crypto')
 
 export interface SecretStoreOptions {
   applicationName(): string
@@ -22,6 +23,7 @@ export function createSecretStore({ applicationName, wantedBackend }: SecretStor
   }
 
   const encrypt = (text: string) => {
+    const { createCipheriv, randomBytes } = cryptography()
     const iv = randomBytes(ivLength)
     const sealing = createCipheriv(cipher, currentKey(), iv)
     const sealed = Buffer.concat([sealing.update(text, 'utf8'), sealing.final()])
@@ -34,7 +36,7 @@ export function createSecretStore({ applicationName, wantedBackend }: SecretStor
     if (!bytes.subarray(0, prefix.length).equals(prefix) || bytes.length < start + tagLength) {
       throw new Error('This is no protected data')
     }
-    const opening = createDecipheriv(cipher, currentKey(), bytes.subarray(prefix.length, start))
+    const opening = cryptography().createDecipheriv(cipher, currentKey(), bytes.subarray(prefix.length, start))
     opening.setAuthTag(bytes.subarray(start, start + tagLength))
     return Buffer.concat([opening.update(bytes.subarray(start + tagLength)), opening.final()]).toString('utf8')
   }
@@ -43,6 +45,7 @@ export function createSecretStore({ applicationName, wantedBackend }: SecretStor
     async open({ onlyExistingKey } = { onlyExistingKey: false }) {
       if (key || wantedBackend() === 'basic') return
       // Without a key every question below answers that there is no protection.
+      const { readProtectionKey } = await import('./secret-service.ts')
       key = await readProtectionKey(applicationName(), onlyExistingKey).catch((error: Error) => {
         console.warn(`No keyring could be opened: ${error.message}`)
         return null

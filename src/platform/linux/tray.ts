@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Tray } from '../contract.ts'
 import { connectSessionBus } from './bus.ts'
-import { readPng } from './png.ts'
 import { constant, createTrayMenu } from './tray-menu.ts'
 
 /** Takes the icons of all programs, and hands them to whichever panel shows them. */
@@ -11,8 +10,8 @@ const menuPath = '/MenuBar'
 
 export const tray: Tray = {
   async open({ title, picture, clicked }) {
+    const [{ readPng }, { defineInterface }] = await Promise.all([import('./png.ts'), import('dbus-native')])
     const { width, height, data } = readPng(await readFile(picture))
-    const { defineInterface } = await import('dbus-native')
     const menu = await createTrayMenu()
     const bus = await connectSessionBus()
     let tooltip = title
