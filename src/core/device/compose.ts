@@ -57,7 +57,10 @@ export function composeDevice(core: CoreServices): Neighbour {
     handlers: Object.fromEntries(offered.map((name) => [name, handlerOf(name)])),
     sessionSteps: {
       closeApprovalWatcher: () => void loaded?.closeConsent(),
-      reconnectDevice: () => open(),
+      reconnectDevice() {
+        // At a start the window comes first, and asks for it then.
+        if (loading) open()
+      },
     },
     ownDevice: () => loaded?.ownDevice() ?? null,
     lentDevice: async () => (await loaded?.lentDevice()) ?? null,
