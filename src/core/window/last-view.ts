@@ -15,8 +15,9 @@ export interface LastViewStore {
   forget(): Promise<void>
 }
 
-/** Nobody waits longer for it. */
-const limitMs = 500
+/** On a busy machine it comes late, and the page itself much later still. */
+const documentLimitMs = 3000
+const signOutLimitMs = 500
 
 const escapeValue = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
@@ -63,7 +64,7 @@ export function documentWith(view: LastView, document: string, css: string): str
   ].join(' and ')
   // What closes a tag could end the element. In a style sheet it means the same when it is escaped.
   const style = `${(css + rules).replaceAll('</', '<\\/')}
-    #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 8s forwards last-view-gone }
+    #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 30s forwards last-view-gone }
     #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }
     @keyframes last-view-gone { to { visibility: hidden } }
     @media ${looksTheSame} { #${lastViewElement} { display: block } }`
@@ -127,12 +128,12 @@ export function createLastViewStore(collaborators: {
     async document() {
       const reading = ahead
       ahead = Promise.resolve(null)
-      const document = await Promise.race([reading, pause(limitMs).then(() => null)])
+      const document = await Promise.race([reading, pause(documentLimitMs).then(() => null)])
       return isElsewhere() ? null : document
     },
     async forget() {
       const gone = request({ kind: 'write', put: [], remove: [], replace: true }).catch(() => undefined)
-      await Promise.race([gone, pause(limitMs)])
+      await Promise.race([gone, pause(signOutLimitMs)])
     },
   }
 }

@@ -17,6 +17,8 @@ export const pageStandsMark = 'page-stands'
 const dataLimitMs = 1500
 /** For what is drawn a little after its message, such as cards. */
 const settleLimitMs = 1500
+/** A busy machine may need long until the page's own message box takes letters. */
+const boxLimitMs = 15_000
 
 function untilSnapshot(workspace: WorkspaceController, isReady: (snapshot: WorkspaceSnapshot) => boolean) {
   return new Promise<void>((resolve) => {
@@ -39,16 +41,26 @@ export async function untilDataIsThere(workspace: WorkspaceController, standIn: 
   await Promise.race([Promise.all([isThere, loadCode(standIn.lateCode)]), pause(dataLimitMs)])
 }
 
+/** A box that is locked would take nothing. */
+const isFree = (snapshot: WorkspaceSnapshot) => showsConversation(snapshot) && snapshot.held === null
+
+/** The page's message box is on its way. It is not where the page has something else to say. */
+const isBoxComing = (snapshot: WorkspaceSnapshot) =>
+  !isFree(snapshot) &&
+  (snapshot.session.state === 'signed_in' || snapshot.session.navigationGeneration === undefined) &&
+  ['conversation', 'opening', 'loading'].includes(conversationContentOf(snapshot))
+
 /** Brings the page, which stands behind the last view, to the front as soon as nothing moves by it. */
 export async function takeOver(workspace: WorkspaceController, standIn: StandIn): Promise<void> {
-  const end = performance.now() + settleLimitMs
-  while (standIn.places !== messagePlaces() && !standIn.isPressed() && performance.now() < end) {
-    await new Promise(requestAnimationFrame)
-  }
+  const start = performance.now()
+  const isWithin = (limitMs: number) => performance.now() < start + limitMs
+  const mustWait = () =>
+    isBoxComing(workspace.getSnapshot())
+      ? isWithin(boxLimitMs)
+      : standIn.places !== messagePlaces() && isWithin(settleLimitMs)
+  while (!standIn.isPressed() && mustWait()) await new Promise(requestAnimationFrame)
   const input = standIn.read()
   if (!input) return
-  // A box that is locked would take nothing.
-  const isFree = (snapshot: WorkspaceSnapshot) => showsConversation(snapshot) && snapshot.held === null
   const canTake = isFree(workspace.getSnapshot())
   if (canTake) handOverText(workspace, input)
   // The text is in the page's own box by then, and no other key comes in between.

@@ -82,6 +82,8 @@ export function findStandIn(): StandIn | null {
   let menuKeys: EarlyKeys | null = null
   const life = new AbortController()
   if (field) goToEnd(field)
+  // It hides by itself only where no script ever comes. With it the box would lose the focus, and what is typed on.
+  view.style.animation = 'none'
 
   const listenToKeys = (event: KeyboardEvent) => {
     if (shortcutFor(event, globalThis.quillmar?.appInfo.platform) === 'command-menu') {
