@@ -6,7 +6,7 @@ import { startLoopbackServer } from '../loopback-server.ts'
 
 const mostRequests = 8
 const largestBody = 4 * 1024 * 1024
-const requestLimitMs = 180_000
+const usualSilenceMs = 180_000
 
 export interface InferenceBridge {
   readonly endpoint: string
@@ -18,6 +18,8 @@ interface InferenceBridgeOptions {
   readonly api: 'responses' | 'chat/completions'
   readonly model: string
   forward(body: JsonObject, signal: AbortSignal): Promise<Response>
+  /** After so long without a piece of the answer, none is expected any more. */
+  readonly silenceLimitMs?: number
 }
 
 const ownTexts: Readonly<Record<number, string>> = {
@@ -36,15 +38,29 @@ function refuse(response: ServerResponse, status: number): void {
   response.writeHead(status, { connection: 'close' }).end()
 }
 
+/** Each piece begins the silence anew. */
+async function* piecesOf(body: AsyncIterable<Uint8Array>, silence: NodeJS.Timeout) {
+  for await (const piece of body) {
+    silence.refresh()
+    yield piece
+  }
+}
+
 /**
  * Model calls of the host, on their way to the service. The host knows only this address and its key, so it never sees
  * the sign-in.
  */
-export async function createInferenceBridge({ api, model, forward }: InferenceBridgeOptions): Promise<InferenceBridge> {
+export async function createInferenceBridge(options: InferenceBridgeOptions): Promise<InferenceBridge> {
+  const { api, model, forward, silenceLimitMs = usualSilenceMs } = options
   const closed = new AbortController()
   let running = 0
 
-  async function passOn(request: IncomingMessage, response: ServerResponse, signal: AbortSignal): Promise<void> {
+  async function passOn(
+    request: IncomingMessage,
+    response: ServerResponse,
+    silence: NodeJS.Timeout,
+    signal: AbortSignal,
+  ): Promise<void> {
     const content = await readBody(request, largestBody)
     if (!content) return refuse(response, 413)
     const body: unknown = JSON.parse(content.toString())
@@ -66,7 +82,7 @@ export async function createInferenceBridge({ api, model, forward }: InferenceBr
     }
     response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'application/json' })
     response.flushHeaders()
-    if (answer.body) await pipeline(answer.body, response, { signal })
+    if (answer.body) await pipeline(piecesOf(answer.body, silence), response, { signal })
     else response.end()
   }
 
@@ -79,16 +95,18 @@ export async function createInferenceBridge({ api, model, forward }: InferenceBr
       if (running >= mostRequests) return refuse(response, 429)
       running += 1
       // The response ends with the connection; the request does so as soon as its body has been read.
-      const left = new AbortController()
-      response.once('close', () => left.abort())
+      const ended = new AbortController()
+      response.once('close', () => ended.abort())
+      const silence = setTimeout(() => ended.abort(), silenceLimitMs)
       try {
-        const limit = AbortSignal.timeout(requestLimitMs)
-        await passOn(request, response, AbortSignal.any([left.signal, closed.signal, limit]))
+        await passOn(request, response, silence, AbortSignal.any([ended.signal, closed.signal]))
       } finally {
+        clearTimeout(silence)
         running -= 1
       }
     },
-    failed: (_, response) => refuse(response, 502),
+    // To the host this is a broken line too, and no fault of the model's server.
+    failed: (_, response) => void response.destroy(),
   })
   return {
     endpoint: `http://127.0.0.1:${server.port}/v1`,
