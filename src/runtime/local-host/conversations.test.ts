@@ -98,8 +98,9 @@ test('hosted models: what goes wrong is named, and asked for patience it waits',
     [{ status: 401 }, 'failed', 'quillmar-sign-in'],
     [{ status: 402 }, 'failed', 'quillmar-credit'],
     [{ status: 429, retryAfter: '3600' }, 'failed', 'quillmar-rate-limit'],
-    [{ status: 500 }, 'failed', undefined],
-    [{ pieces: ['Half', ' of'], cutAfter: 1 }, 'failed', undefined],
+    [{ status: 404 }, 'failed', 'quillmar-model'],
+    [{ status: 500 }, 'failed', 'quillmar-server'],
+    [{ pieces: ['Half', ' of'], cutAfter: 1 }, 'failed', 'quillmar-unreachable'],
     [{ pieces: ['Long'], isCut: true }, 'failed', 'output-limit'],
     [{ status: 429 }, 'completed', undefined],
   ] as const) {
@@ -121,6 +122,9 @@ test('hosted models: what goes wrong is named, and asked for patience it waits',
   await client.request('unlockQuillmarInference', { ...access, key: 'new-key', id: hosted.id })
   const turn = await say(client, threadId, 'Again')
   expect(await lastStatus(client, threadId)).toMatchObject({ operationId: turn.id, status: 'completed' })
+  await client.request('removeInference', { id: hosted.id })
+  await say(client, threadId, 'Still there?')
+  expect(await lastStatus(client, threadId)).toMatchObject({ status: 'failed', failure: 'inference-disconnected' })
 })
 
 test('an agent reads the page beside the conversation and works by the skills of its project', async () => {

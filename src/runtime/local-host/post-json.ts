@@ -41,10 +41,6 @@ export async function postJson(url: string, value: unknown, options: PostOptions
   return response
 }
 
-/** The other side cannot be reached or hung up, which is no fault of ours. */
-export const isLineFault = (error: unknown): boolean =>
-  typeof (error as NodeJS.ErrnoException | null)?.code === 'string'
-
 /** The beginning of a small answer. */
 export async function readText(response: IncomingMessage, maxLength: number): Promise<string> {
   let text = ''

@@ -2,34 +2,47 @@ import type { InferenceConnection } from '#shared/local-agents/records.ts'
 import { ModelRefusal } from './model-stream.ts'
 
 type Mode = InferenceConnection['mode']
-type Problem = 'locked' | 'access' | 'credit' | 'rate-limit'
+type Problem = 'locked' | 'access' | 'model' | 'credit' | 'rate-limit' | 'server' | 'unreachable'
 
 /** The codes for which the page has a sentence. */
 const codes: Readonly<Record<Mode, Partial<Record<Problem, string>>>> = {
   quillmar: {
     locked: 'quillmar-sign-in',
     access: 'quillmar-sign-in',
+    model: 'quillmar-model',
     credit: 'quillmar-credit',
     'rate-limit': 'quillmar-rate-limit',
+    server: 'quillmar-server',
+    unreachable: 'quillmar-unreachable',
   },
   direct: {
     locked: 'direct-key-unavailable',
     access: 'direct-auth',
+    model: 'direct-model',
     credit: 'direct-credit',
     'rate-limit': 'direct-rate-limit',
+    server: 'direct-server',
+    unreachable: 'direct-unreachable',
   },
-  offline: {},
+  offline: {
+    access: 'offline-auth',
+    model: 'offline-model',
+    'rate-limit': 'offline-rate-limit',
+    server: 'offline-server',
+    unreachable: 'offline-unreachable',
+  },
   codex: {},
 }
 
 const noCredit = new Set(['insufficient_quota', 'billing_hard_limit_reached', 'billing_not_active'])
-const noAccess = new Set(['invalid_api_key', 'model_not_found'])
 
 export function problemOf({ status, code = '' }: ModelRefusal): Problem | null {
   // Some providers say "too many requests" where the money is used up, and waiting helps nobody.
   if (status === 402 || noCredit.has(code)) return 'credit'
   if (status === 429 || code === 'rate_limit_exceeded') return 'rate-limit'
-  return status === 401 || status === 403 || noAccess.has(code) ? 'access' : null
+  if (status === 401 || status === 403 || code === 'invalid_api_key') return 'access'
+  if (status === 404 || code === 'model_not_found') return 'model'
+  return status >= 500 || code === 'server_error' ? 'server' : null
 }
 
 export const failureCode = (mode: Mode, problem: Problem | null): string | undefined =>

@@ -35,6 +35,11 @@ export class ModelRefusal extends Error {
   }
 }
 
+/** Nobody answered, or the line broke before the answer had ended. */
+export class LostAnswer extends Error {
+  override readonly name = 'LostAnswer'
+}
+
 const largestEvent = 16 * 1024 * 1024
 const largestRefusal = 65_536
 
@@ -100,10 +105,22 @@ export interface ModelRequest {
   readonly signal: AbortSignal
 }
 
+const lost: (cause?: unknown) => never = (cause) => {
+  throw new LostAnswer('The line to the model broke', { cause })
+}
+
+async function* piecesOf(response: IncomingMessage): AsyncGenerator<string> {
+  try {
+    yield* response.setEncoding('utf8') as AsyncIterable<string>
+  } catch (error) {
+    lost(error)
+  }
+}
+
 /** Asks once. Fails when the line breaks before the answer has ended. */
 export async function* askModel({ endpoint, key, body, signal }: ModelRequest): AsyncGenerator<ModelEvent> {
   const url = `${endpoint.replace(/\/+$/, '')}/responses`
-  const response = await postJson(url, body, { key, signal, accept: 'text/event-stream' })
+  const response = await postJson(url, body, { key, signal, accept: 'text/event-stream' }).catch(lost)
   try {
     if (response.statusCode !== 200) throw await refusalOf(response)
     const read = createEventReader()
@@ -119,15 +136,14 @@ export async function* askModel({ endpoint, key, body, signal }: ModelRequest): 
         if (error.type === 'max-buffer-size-exceeded') throw error
       },
     })
-    response.setEncoding('utf8')
-    for await (const piece of response as AsyncIterable<string>) {
+    for await (const piece of piecesOf(response)) {
       parser.feed(piece)
       for (const event of found.splice(0)) {
         yield event
         if (event.kind === 'end') return
       }
     }
-    throw new Error('The answer of the model broke off')
+    lost()
   } finally {
     response.destroy()
   }

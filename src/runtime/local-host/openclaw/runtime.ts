@@ -3,7 +3,6 @@ import { pause } from '#shared/clock.ts'
 import type { InferenceConnection, LocalAsset } from '#shared/local-agents/records.ts'
 import type { CodexServer } from '../codex/server.ts'
 import type { ConnectionStore, OpenConnection } from '../inference/connections.ts'
-import { isLineFault } from '../post-json.ts'
 import type { McpServers } from '../mcp/servers.ts'
 import type { AgentStore } from '../storage/agents.ts'
 import type { AssetStore } from '../storage/assets.ts'
@@ -14,7 +13,7 @@ import { type Answer, askPatiently, createReply } from './answer.ts'
 import { failureCode, problemOf } from './failures.ts'
 import { askCodex } from './codex-model.ts'
 import { buildModelInput, type InputMessage, pictureBytes } from './model-input.ts'
-import { ModelRefusal } from './model-stream.ts'
+import { LostAnswer, ModelRefusal } from './model-stream.ts'
 import { calledSkills, findProjectSkills } from './project-skills.ts'
 import type { Computer } from './computer.ts'
 import { type AgentTools, offerTools } from './tools.ts'
@@ -29,6 +28,8 @@ const hostedPictures = 2_000_000
 const otherPictures = 15_000_000
 /** A sign-out cuts the line a moment before it takes the key back. */
 const lockDelayMs = 1_000
+
+const disconnected: TurnEnd = { status: 'failed', failure: 'inference-disconnected' }
 
 type InputItem =
   | InputMessage
@@ -163,7 +164,7 @@ export function createOpenClawRuntime(collaborators: {
   return {
     async run(turnToRun, report, signal) {
       const connection = connections.find(turnToRun.conversation.runtime.inferenceConnectionId ?? '')
-      if (!connection) return { status: 'failed' }
+      if (!connection) return disconnected
       if (connection.mode === 'codex') return workThroughCodex(turnToRun, connection, report, signal)
       const { id, mode } = connection
       const isLocked = () => connections.open(id) === null
@@ -178,9 +179,9 @@ export function createOpenClawRuntime(collaborators: {
         signal.throwIfAborted()
         if (error instanceof ModelRefusal) return { status: 'failed', failure: failureCode(mode, problemOf(error)) }
         if (mode === 'quillmar' && !isLocked()) await pause(lockDelayMs, signal)
+        if (!connections.find(id)) return disconnected
         if (isLocked()) return { status: 'failed', failure: failureCode(mode, 'locked') }
-        if (isLineFault(error))
-          return { status: 'failed', failure: mode === 'offline' ? 'offline-unreachable' : undefined }
+        if (error instanceof LostAnswer) return { status: 'failed', failure: failureCode(mode, 'unreachable') }
         throw error
       }
     },

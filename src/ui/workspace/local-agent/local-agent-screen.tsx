@@ -106,6 +106,7 @@ function AgentScreen({ local, agent }: { local: LocalAgentsState; agent: LocalAg
               client={local.store.client}
               conversation={selected}
               agentName={agent.name}
+              agentConnectionId={agent.runtime.inferenceConnectionId}
               peers={peers}
               panel={tabs.length > 0 ? { id: panelId, labelledBy: conversationTabId(panelId, selected.id) } : undefined}
               onWorking={setIsWorking}

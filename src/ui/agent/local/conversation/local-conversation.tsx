@@ -23,6 +23,8 @@ export interface LocalConversationProps {
   client: LocalAgentClient
   conversation: LocalConversationRecord
   agentName: string
+  /** The one in the agent's settings, which only new conversations follow. */
+  agentConnectionId?: string | undefined
   /** The other agents of this computer, which a message can go to. */
   peers: readonly LocalAgentRecord[]
   access?: LocalFileAccess
@@ -62,7 +64,13 @@ export function LocalConversation(props: LocalConversationProps) {
     () => [...peers, { id: conversation.agentId, name: agentName }],
     [peers, conversation, agentName],
   )
-  const { messages, rows } = useMemo(() => toTranscript(value, named, native), [toTranscript, value, named, native])
+  const { inferenceConnectionId } = conversation.runtime
+  const { agentConnectionId = inferenceConnectionId } = props
+  const isOutdated = inferenceConnectionId !== undefined && agentConnectionId !== inferenceConnectionId
+  const { messages, rows } = useMemo(
+    () => toTranscript(value, named, native, isOutdated),
+    [toTranscript, value, named, native, isOutdated],
+  )
   const [error, setError] = useState<string | null>(null)
   const [historyError, setHistoryError] = useState<string | null>(null)
   const older = useAction()

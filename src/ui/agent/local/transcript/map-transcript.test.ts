@@ -182,3 +182,15 @@ test('turns without news keep their messages', () => {
   expect(after.map((message, place) => message === before[place])).toEqual([true, true, false, false])
   expect(after.at(-1)?.text).toBe('Two and')
 })
+
+test('after a correction in the agent’s settings, the end of a failed conversation leads to a new one', () => {
+  const map = createLocalTranscriptMap()
+  const failed: Turn = { events: [{ kind: 'status', status: 'failed', failure: 'direct-model' }] }
+  const history = historyOf([failed, failed])
+  const notices = (isOutdated: boolean) =>
+    map(history, peers, null, isOutdated)
+      .messages.filter(({ role }) => role === 'assistant')
+      .map((message) => noticeOf(message)?.includes('New conversations'))
+  expect(notices(false)).toEqual([false, false])
+  expect(notices(true)).toEqual([false, true])
+})

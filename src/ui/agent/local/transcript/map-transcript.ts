@@ -59,8 +59,8 @@ function userMessage(row: LocalTurnRow, peers: readonly Peer[]): PresentedMessag
   return withFiles({ id: `local-user:${id}`, role: 'user', text: withNames(text, peers), ...sender }, attachments)
 }
 
-function replyMessages(row: LocalTurnRow): readonly PresentedMessage[] {
-  const notice = turnNotice(row.status, row.failure)
+function replyMessages(row: LocalTurnRow, isOutdated: boolean): readonly PresentedMessage[] {
+  const notice = turnNotice(row.status, row.failure, isOutdated)
   const isInterrupted = row.status === 'interrupted'
   if (!row.reply && row.artifacts.length === 0 && notice === undefined && !isInterrupted) return []
   const reply = withFiles(
@@ -118,9 +118,10 @@ function turnMessages(
   row: LocalTurnRow,
   peers: readonly Peer[],
   turn: NativeCodexTurn | undefined,
+  isOutdated: boolean,
 ): readonly PresentedMessage[] {
   const user = userMessage(row, peers)
-  if (!turn || !isMirrored(row, turn)) return [user, ...toolMessages(row), ...replyMessages(row)]
+  if (!turn || !isMirrored(row, turn)) return [user, ...toolMessages(row), ...replyMessages(row, isOutdated)]
   const told = nativeMessages(turn, true)
   const last = told.findLastIndex(({ id, role }) => role === 'assistant' && id.startsWith('codex:'))
   // Under the name that it had while it came: as another message, it would lose the person's selection.
@@ -135,12 +136,17 @@ export type MapLocalTranscript = (
   history: LocalHistory,
   peers: readonly Peer[],
   native?: NativeCodexHistory | null,
+  /** The agent's settings hold another connection than this conversation. */
+  isOutdated?: boolean,
 ) => LocalTranscript
 
 /** Remembers what it last made of each turn, and gives the same messages again while nothing about them has changed. */
 export function createLocalTranscriptMap(): MapLocalTranscript {
   const buildRows = createTurnRows()
-  let ofTurns = new WeakMap<LocalTurnRow, readonly [NativeCodexTurn | undefined, readonly PresentedMessage[]]>()
+  let ofTurns = new WeakMap<
+    LocalTurnRow,
+    readonly [NativeCodexTurn | undefined, boolean, readonly PresentedMessage[]]
+  >()
   const ofNative = new WeakMap<NativeCodexTurn, readonly PresentedMessage[]>()
   const ofImported = new WeakMap<readonly LocalImportedMessage[], readonly PresentedMessage[]>()
   let knownPeers: readonly Peer[] = []
@@ -155,15 +161,20 @@ export function createLocalTranscriptMap(): MapLocalTranscript {
     return known
   }
 
-  function messagesOf(row: LocalTurnRow, peers: readonly Peer[], turn: NativeCodexTurn | undefined) {
+  function messagesOf(
+    row: LocalTurnRow,
+    peers: readonly Peer[],
+    turn: NativeCodexTurn | undefined,
+    isOutdated: boolean,
+  ) {
     const known = ofTurns.get(row)
-    if (known && known[0] === turn) return known[1]
-    const messages = turnMessages(row, peers, turn)
-    ofTurns.set(row, [turn, messages])
+    if (known && known[0] === turn && known[1] === isOutdated) return known[2]
+    const messages = turnMessages(row, peers, turn, isOutdated)
+    ofTurns.set(row, [turn, isOutdated, messages])
     return messages
   }
 
-  return (history, peers, native) => {
+  return (history, peers, native, isOutdated = false) => {
     if (peers !== knownPeers) {
       knownPeers = peers
       ofTurns = new WeakMap()
@@ -187,7 +198,9 @@ export function createLocalTranscriptMap(): MapLocalTranscript {
     for (const row of rows) {
       const place = places.get(row)
       if (place !== undefined) tellNativeUpTo(place)
-      messages.push(...messagesOf(row, peers, place === undefined ? undefined : turns[place]))
+      // Once is enough: the person looks at the end for what to do next.
+      const isAdvised = isOutdated && row === rows.at(-1)
+      messages.push(...messagesOf(row, peers, place === undefined ? undefined : turns[place], isAdvised))
     }
     tellNativeUpTo(turns.length)
     return { messages, rows }
