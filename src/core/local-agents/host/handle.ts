@@ -194,10 +194,11 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       return isUsed
     },
     async lockHostedInference(closedKeys) {
-      const [client, locked] = await Promise.all([startedHost(), closedKeys])
-      if (!client || locked.length === 0) return
-      // Their bridges are closed already, so nobody needs to wait for a host that stands still.
-      await Promise.race([client.request('lockQuillmarInference', { keys: locked }), pause(closingLimitMs)])
+      const keys = await closedKeys
+      if (keys.length === 0) return
+      const locked = startedHost().then((client) => client?.request('lockQuillmarInference', { keys }))
+      // Their bridges are closed already, so nobody needs to wait for a host that stands still or is starting.
+      await Promise.race([locked, pause(closingLimitMs)])
     },
     async refreshHostedInference() {
       const client = isClosed ? null : await startedHost()
