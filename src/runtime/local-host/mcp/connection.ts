@@ -26,11 +26,17 @@ const callLimitMs = 5 * 60_000
 const mostPages = 20
 const largestAnswer = 64 * 1024 * 1024
 
+/** What stands at the end of each event. */
+const eventEnds = ['\n\n', '\r\n\r\n']
+
 /** A server that never ends its answer would fill the memory, and end the work of all agents. */
 function limited(response: Response): Response {
+  const isStream = response.headers.get('content-type')?.startsWith('text/event-stream') ?? false
   let left = largestAnswer
   const limit = new TransformStream<Uint8Array, Uint8Array>({
     transform(chunk, controller) {
+      // The older protocol sends all answers through one stream, for as long as the connection stands.
+      if (isStream && eventEnds.some((end) => Buffer.from(chunk).includes(end))) left = largestAnswer
       left -= chunk.length
       if (left < 0) controller.error(new Error('The answer of the server is too large'))
       else controller.enqueue(chunk)
@@ -118,7 +124,8 @@ export async function connectTo(
       return tools
     },
     async call(name, input, signal) {
-      const options = { signal, timeout: callLimitMs, resetTimeoutOnProgress: true }
+      // A server tells of its progress only to those who listen.
+      const options = { signal, timeout: callLimitMs, resetTimeoutOnProgress: true, onprogress: () => undefined }
       return (await client.callTool({ name, arguments: input }, undefined, options)) as CallToolResult
     },
     close: () => client.close(),
