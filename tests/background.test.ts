@@ -98,7 +98,8 @@ test('a lent computer works on without the window and from login on, until the p
   await writeFile(starter, `#!/bin/sh\nexec ${enter} ${its.join(' ')} "$@"\n`, { mode: 0o755 })
   const start = () =>
     startApplication({ command: starter, origin, dataFolder: join(home, '.config'), desktop, env: session.env })
-  const running = async (pattern: string) => (await session.run('pgrep', ['-f', pattern])).stdout.split('\n').length - 1
+  const running = async (pattern: string) =>
+    (await session.run('pgrep', ['-f', '--', pattern])).stdout.split('\n').length - 1
   const press = async (title: string, ...keys: readonly string[]) => {
     await eventually(() => desktop.act('search', '--onlyvisible', '--name', title))
     // Its buttons are deaf at first.
