@@ -21,3 +21,36 @@ test('a file of the person is never overwritten', async () => {
   }
   expect(await readFile(target, 'utf8')).toBe('old')
 })
+
+test('what was chosen in a dialog never reaches the next sign-in', async () => {
+  const asked: string[] = []
+  const host = {
+    request: async (method: string) => {
+      asked.push(method)
+      return { path: '/reply', name: 'reply' }
+    },
+  } as unknown as LocalHostRequester
+  let isSignedIn = true
+  const chosen = async () => {
+    isSignedIn = false
+    return ['/chosen']
+  }
+  const { browseLocalAgentFolder, editLocalMcpConfiguration, attachLocalAgentFiles } = createFileServices({
+    dialogs: { chooseFolder: chosen, chooseFiles: chosen } as unknown as Dialogs,
+    scopeOf: () => ({
+      host,
+      assertCurrent() {
+        if (!isSignedIn) throw new Error('Signed out')
+      },
+    }),
+  })
+  for (const choose of [
+    browseLocalAgentFolder,
+    () => editLocalMcpConfiguration('choose'),
+    () => attachLocalAgentFiles(1),
+  ]) {
+    isSignedIn = true
+    await expect(choose()).rejects.toThrow('Signed out')
+  }
+  expect(asked).toEqual([])
+})
