@@ -6,9 +6,9 @@ import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-sto
 export interface LocalAgentsState {
   readonly store: LocalAgentWorkspaceStore
   readonly agents: readonly LocalAgentRecord[]
-  /** Their host has answered. */
+  /** They have been read. */
   readonly isReady: boolean
-  /** Why it has not. */
+  /** Why they could not be. */
   readonly error: string | null
   retry(): void
   /** Takes the person to one of them, ready to write. */
