@@ -114,6 +114,9 @@ test('a web page beside the conversation does what it does in any browser, and k
   const again = await house.start({ desktop })
   await openPage(again.page, site.origin)
   await titled(again.page, 'Ada')
+  // Whoever has opened a page goes on in it.
+  await desktop.act('key', 'Tab', 'Tab', 'End')
+  await told('list Three')
 }, 180_000)
 
 test('the browser behind web pages ends with the sign-in, and with a killed application', async () => {

@@ -94,7 +94,8 @@ export interface BrowserMountRequest extends BrowserViewRequest {
   readonly localOpening?: string | undefined
 }
 
-export type BrowserCommand = 'back' | 'forward' | 'reload' | 'stop' | 'devtools'
+/** `focus`: the page gets the keys, unless something else in the window has them by then. */
+export type BrowserCommand = 'back' | 'forward' | 'reload' | 'stop' | 'devtools' | 'focus'
 
 export interface BrowserPage {
   readonly url: string

@@ -78,6 +78,8 @@ export interface WebView {
   go(step: -1 | 1): void
   reload(): void
   stop(): void
+  /** From now on the person types into the page, as soon as it is shown, unless they type elsewhere by then. */
+  focus(): void
   edit(command: EditCommand): void
   /** What the page shows, also while it is hidden. Null when that is nothing. */
   capture(): Promise<WebPicture | null>

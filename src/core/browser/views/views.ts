@@ -187,7 +187,7 @@ export function createBrowserViews(collaborators: BrowserViewsCollaborators): Br
       const { request, entry } = find(argument)
       const { view } = entry
       const { command } = request
-      if (command !== 'devtools') entry.intent++
+      if (command !== 'devtools' && command !== 'focus') entry.intent++
       switch (command) {
         case 'back':
           return view.go(-1)
@@ -203,6 +203,8 @@ export function createBrowserViews(collaborators: BrowserViewsCollaborators): Br
           return publish(entry)
         case 'devtools':
           return view.toggleDeveloperTools()
+        case 'focus':
+          return view.focus()
         default:
           throw new Error('Unknown browser command')
       }

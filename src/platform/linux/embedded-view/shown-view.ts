@@ -22,6 +22,7 @@ export interface ShownView {
   hasTools(): boolean
   toggleTools(): void
   inspect(point: Point): void
+  focus(): void
   edit(command: string): void
   closed(): Promise<unknown>
 }
@@ -192,6 +193,8 @@ export function createShownView(
           await press('mouseReleased', 'left')
         }),
       ),
+    // Its browser may need seconds to start.
+    focus: () => quietly(placeStage().then(() => stage()?.call(actor, 'takeKeys'))),
     edit(command) {
       // The window's own field gets what another program has copied.
       if (command === 'paste') quietly(stage()?.paste(actor))

@@ -221,6 +221,7 @@ export function createWebView(
         }),
       )
     },
+    focus: shown.focus,
     edit: shown.edit,
     capture: () =>
       withParts(async ({ page, sleep, partition }) => {

@@ -116,6 +116,27 @@ test('a page takes what the person does in its rectangle', async () => {
   view.close()
 }, 60_000)
 
+test('a page gets the keys when it is told to, but takes them from nobody', async () => {
+  const { view } = open(`${origin}/fields`)
+  const run = async (expression: string) => {
+    const { result } = await headless.window.session.send<{ result: { value: string } }>('Runtime.evaluate', {
+      expression,
+    })
+    return result.value
+  }
+  const focused = () => run('document.activeElement.localName')
+  await run(`document.body.append(Object.assign(document.createElement('input'), { id: 'own' })); own.focus()`)
+  view.focus()
+  await loaded(view, 'Fields')
+  expect(await focused()).toBe('input')
+  await run('own.remove()')
+  await inPage(view, 'text.focus()')
+  expect(await focused()).toBe('body')
+  view.focus()
+  await eventually(async () => expect(await focused()).toBe('div'))
+  view.close()
+}, 60_000)
+
 test('a form that posts into a new window arrives whole, once, in the same view', async () => {
   const { view, press, navigations } = open(`${origin}/fields`)
   await loaded(view, 'Fields')

@@ -125,6 +125,9 @@ export function layStage(binding: string, picturePath: string): void {
         removeEventListener('copy', fill, { capture: true })
       }
     },
+    takeKeys() {
+      if (document.activeElement === document.body) keys.focus({ preventScroll: true })
+    },
     leave(isBack: boolean) {
       const selector = 'a[href], button, input, textarea, select, [tabindex]'
       const all = [...document.querySelectorAll<HTMLElement>(selector)].filter(

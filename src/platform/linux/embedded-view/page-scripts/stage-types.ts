@@ -101,6 +101,8 @@ export interface PageStage {
   clear(): void
   shape(cursor: string, title: string): void
   copy(content: { readonly text: string; readonly html: string }): boolean
+  /** Only what nobody else in the window has. */
+  takeKeys(): void
   /** Moves the focus out of the web page, as Tab would. */
   leave(isBack: boolean): void
   pick(request: PickerRequest): Promise<void>

@@ -35,6 +35,7 @@ test('an empty tab opens what is typed, and follows its page until it goes', asy
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a website address, such as example.com.')
   expect(browser.mount).not.toHaveBeenCalled()
+  await expect.element(address).toHaveFocus()
 
   await address.fill('localhost:3000/a')
   await userEvent.keyboard('{Enter}')
@@ -44,6 +45,8 @@ test('an empty tab opens what is typed, and follows its page until it goes', asy
     expect.objectContaining({ id: 'a', generation: 1, url, bounds: expect.objectContaining({ width: 584 }) }),
   )
   await expect.element(page.getByText('Home')).not.toBeInTheDocument()
+  await expect.element(address).not.toHaveFocus()
+  expect(browser.command).toHaveBeenLastCalledWith({ id: 'a', generation: 1, command: 'focus' })
   await page.getByRole('button', { name: 'Stop loading' }).click()
   expect(browser.command).toHaveBeenCalledWith({ id: 'a', generation: 1, command: 'stop' })
 

@@ -23,7 +23,7 @@ export interface HomeActions {
 export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
   const area = useRef<HTMLDivElement>(null)
   const address = useRef<HTMLInputElement>(null)
-  const { page, error, go, command } = useNativePage(options, area, onPage)
+  const { page, error, go, command, leaveToolbar } = useNativePage(options, area, onPage)
   const [refusal, setRefusal] = useState<string | null>(null)
   const problem = refusal ?? error ?? page.error
 
@@ -50,6 +50,7 @@ export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
           command(next)
         }}
         onOpenExternal={openExternal}
+        onLeave={leaveToolbar}
       />
       {problem && (
         <Text as="p" role="alert" tone="danger" className="px-4 pt-2">

@@ -1,4 +1,4 @@
-import { type RefObject, useState } from 'react'
+import { type MouseEvent, type RefObject, useState } from 'react'
 import type { BrowserCommand, BrowserPage } from '#bridge/records.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -11,13 +11,20 @@ export interface PageToolbarProps {
   onGo: (address: string) => void
   onCommand: (command: BrowserCommand) => void
   onOpenExternal: (url: string) => void
+  /** Hands the focus to the page. */
+  onLeave: () => void
 }
 
-export function PageToolbar({ page, address, onGo, onCommand, onOpenExternal }: PageToolbarProps) {
+export function PageToolbar({ page, address, onGo, onCommand, onOpenExternal, onLeave }: PageToolbarProps) {
   /** What is typed stays until the page goes elsewhere. */
   const [typed, setTyped] = useState<{ readonly url: string; readonly text: string } | null>(null)
   const text = typed?.url === page.url ? typed.text : page.url
   const hasPage = page.url !== ''
+  const order = (command: BrowserCommand) => (event: MouseEvent) => {
+    onCommand(command)
+    // Whoever walks through the buttons by keyboard stays among them.
+    if (event.detail > 0) onLeave()
+  }
   return (
     <div className="flex h-9 shrink-0 items-center gap-0.5 px-3">
       <IconButton
@@ -25,27 +32,26 @@ export function PageToolbar({ page, address, onGo, onCommand, onOpenExternal }: 
         label="Back"
         size="compact"
         disabled={!page.canGoBack}
-        onClick={() => onCommand('back')}
+        onClick={order('back')}
       />
       <IconButton
         icon={iconRegistry.ArrowRight}
         label="Forward"
         size="compact"
         disabled={!page.canGoForward}
-        onClick={() => onCommand('forward')}
+        onClick={order('forward')}
       />
       <IconButton
         icon={page.loading ? <Spinner size="sm" label={null} /> : iconRegistry.RotateCw}
         label={page.loading ? 'Stop loading' : 'Reload page'}
         size="compact"
         disabled={!hasPage}
-        onClick={() => onCommand(page.loading ? 'stop' : 'reload')}
+        onClick={order(page.loading ? 'stop' : 'reload')}
       />
       <form
         className="relative mx-1.5 min-w-0 flex-1"
         onSubmit={(event) => {
           event.preventDefault()
-          address.current?.blur()
           onGo(text)
         }}
       >
@@ -73,7 +79,7 @@ export function PageToolbar({ page, address, onGo, onCommand, onOpenExternal }: 
         label="Developer tools"
         size="compact"
         disabled={!hasPage}
-        onClick={() => onCommand('devtools')}
+        onClick={order('devtools')}
       />
       {hasPage && (
         <IconButton

@@ -12,6 +12,8 @@ export interface NativePageState {
   /** Takes what a person types, too. */
   go(address: string): void
   command(command: BrowserCommand): void
+  /** As in every browser, whoever has sent the page somewhere goes on there. */
+  leaveToolbar(): void
 }
 
 const blank = { title: '', canGoBack: false, canGoForward: false, error: null }
@@ -48,6 +50,12 @@ export function useNativePage(
     })
   }
 
+  function leaveToolbar(): void {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    // A page that is not there has said so already.
+    native.current?.page.command('focus').catch(() => undefined)
+  }
+
   useEffect(() => {
     const opened = openNativePage(latest.current.options)
     const current = { page: opened, bounds: { x: 0, y: 0, width: 0, height: 0 }, isMounted: false }
@@ -76,11 +84,14 @@ export function useNativePage(
     go(address) {
       const url = addressToUrl(address)
       setError(url ? null : 'Enter a website address, such as example.com.')
-      if (url) open(url)
+      if (!url) return
+      open(url)
+      leaveToolbar()
     },
     command(command) {
       if (command === 'reload' || command === 'stop') setError(null)
       native.current?.page.command(command).catch(fail)
     },
+    leaveToolbar,
   }
 }

@@ -1,4 +1,4 @@
-import { type RefObject, useState } from 'react'
+import { type MouseEvent, type RefObject, useState } from 'react'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { InputBase } from '#ui/base/kit/input.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -31,10 +31,16 @@ export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: Re
   // What was typed for one tab does not belong to another.
   const text = typed?.tab === activeId ? typed.text : props.isHome ? '' : url
 
-  const travel = (step: -1 | 1) => {
-    setTyped(null)
-    client.travel(step)
+  const order = (work: () => void) => (event: MouseEvent) => {
+    work()
+    // Whoever walks through the buttons by keyboard stays among them.
+    if (event.detail > 0) props.onLeave()
   }
+  const travel = (step: -1 | 1) =>
+    order(() => {
+      setTyped(null)
+      client.travel(step)
+    })
   const isPage = isReady && pageReady
   return (
     <div className="flex h-9 shrink-0 items-center gap-0.5 px-3">
@@ -43,21 +49,21 @@ export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: Re
         label="Back"
         size="compact"
         disabled={!isReady || !snapshot.canBack}
-        onClick={() => travel(-1)}
+        onClick={travel(-1)}
       />
       <IconButton
         icon={iconRegistry.ArrowRight}
         label="Forward"
         size="compact"
         disabled={!isReady || !snapshot.canForward}
-        onClick={() => travel(1)}
+        onClick={travel(1)}
       />
       <IconButton
         icon={snapshot.loading ? <Spinner size="sm" label={null} /> : iconRegistry.RotateCw}
         label="Reload"
         size="compact"
         disabled={!isPage || activeId === null}
-        onClick={client.reload}
+        onClick={order(client.reload)}
       />
       <form
         className="mx-1.5 min-w-0 flex-1"
