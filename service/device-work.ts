@@ -66,6 +66,8 @@ function capabilityOf(command: string): 'computer' | 'harnesses' | 'processes' {
 /** Brings agents' commands to the device services, which ask for them and sign what they say. */
 export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
   const open = new Set<OpenWork>()
+  /** Also what has been reported: a turn of Codex goes on. */
+  const all = new Map<string, Work>()
   const usedNonces = new Map<string, number>()
   const absences = new Map<string, NodeJS.Timeout>()
   const arrivals = new EventTarget()
@@ -143,7 +145,10 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
     const find = () =>
       [...open].find(({ deviceId, work }) => deviceId === device.id && !held.includes(work.operation_id))
     const withdrawn = () =>
-      held.filter((id) => [...open].some(({ work }) => work.operation_id === id && !isGranted(work)))
+      held.filter((id) => {
+        const work = all.get(id)
+        return work && !isGranted(work)
+      })
     while (!find() && withdrawn().length === 0 && !device.revoked_at && !over.signal.aborted) {
       await nextArrival(AbortSignal.any([over.signal, AbortSignal.timeout(lookAgainMs)]))
     }
@@ -208,6 +213,7 @@ export function addDeviceWorkRoutes(api: Api, service: Service): DeviceWork {
       const { promise, resolve } = Promise.withResolvers<WorkOutcome>()
       const entry: OpenWork = { deviceId: order.deviceId, work, finish: resolve }
       open.add(entry)
+      all.set(work.operation_id, work)
       arrivals.dispatchEvent(new Event('work'))
       try {
         return await promise

@@ -138,9 +138,12 @@ test('an agent takes over a conversation, writes in it, and a sign-out ends ever
   await button(page, 'Connect').click()
   await button(page, 'Dismiss receipt').waitFor()
   const agentId = 'agent_juniper'
-  const body = JSON.stringify({ agent_id: agentId, capabilities: ['processes'] })
-  const path = `/api/v1/organizations/org_tern/devices/${deviceId}/grants`
-  expect(await call(application, 'request', { path, method: 'POST', body })).toMatchObject({ status: 201 })
+  const other = 'agent_ledger'
+  for (const agent of [agentId, other]) {
+    const body = JSON.stringify({ agent_id: agent, capabilities: ['processes'] })
+    const path = `/api/v1/organizations/org_tern/devices/${deviceId}/grants`
+    expect(await call(application, 'request', { path, method: 'POST', body })).toMatchObject({ status: 201 })
+  }
   const enabled = call(application, 'enableLocalDevice', deviceId)
   await eventually(() => desktop.act('search', '--onlyvisible', '--name', 'Agent access'))
   await new Promise((resolve) => setTimeout(resolve, 1_000))
@@ -156,8 +159,10 @@ test('an agent takes over a conversation, writes in it, and a sign-out ends ever
   const threads = await call(application, 'hostedCodex.request', scope, agentId, { method: 'threads' })
   const [{ nativeId }] = threads as [LocalConversationRecord]
   const text = `slowly: ${Array.from({ length: 90 }, (_, place) => place).join(' ')}`
-  const order = (command: string, given = {}) =>
-    house.service.deviceWork.order({ deviceId, agentId, command, parameters: { thread_id: nativeId, ...given } })
+  const order = (command: string, given = {}, agent = agentId) => {
+    const parameters = { thread_id: nativeId, ...given }
+    return house.service.deviceWork.order({ deviceId, agentId: agent, command, parameters })
+  }
   expect(await order('turns.start', { text })).toMatchObject({ state: 'completed' })
   await page.getByText('Codex is working on another turn.').waitFor()
   await page.keyboard.type('Me too')
@@ -173,11 +178,26 @@ test('an agent takes over a conversation, writes in it, and a sign-out ends ever
   // Codex keeps no reply that was stopped.
   expect(await said()).toHaveLength(5)
 
-  // In the middle of a turn, and with a host that hangs.
   const command = `sleep 62.${process.pid}`
+  const isWorking = async () => (await processesOf(command)).some((line) => /^\s*\d+ sleep/.test(line))
+  const beginAsOther = async () => {
+    expect(await order('threads.adopt', {}, other)).toMatchObject({ state: 'completed' })
+    expect(await order('turns.start', { text: `run: ${command}` }, other)).toMatchObject({ state: 'completed' })
+    await eventually(async () => expect(await isWorking()).toBe(true))
+  }
+  await beginAsOther()
+  expect(await order('threads.end', {}, other)).toMatchObject({ state: 'completed' })
+  await eventually(async () => expect(await isWorking()).toBe(false))
+  expect(await order('threads.read', {}, other)).toMatchObject({ state: 'failed' })
+  await beginAsOther()
+  const grants = house.service.state.organizations.flatMap(({ deviceGrants }) => deviceGrants)
+  grants.find((grant) => grant.deviceId === deviceId && grant.agent_id === other)!.revoked_at = new Date().toISOString()
+  await eventually(async () => expect(await isWorking()).toBe(false))
+  await page.getByText('Codex is working on another turn.').waitFor({ state: 'hidden' })
+
+  // In the middle of a turn, and with a host that hangs.
   await page.keyboard.type(`run: ${command}`)
   await page.keyboard.press('Enter')
-  const isWorking = async () => (await processesOf(command)).some((line) => /^\s*\d+ sleep/.test(line))
   await eventually(async () => expect(await isWorking()).toBe(true))
   const hosts = async () => (await processesOf(house.dataFolder)).filter((line) => line.includes('hosted-codex'))
   const [host] = await hosts()

@@ -4,7 +4,7 @@ import { invocationHash } from '#machine/device/binding.ts'
 import type { FinalState, OperationBinding, OperationJournal, OperationScope } from '#machine/device/journal.ts'
 import { type Admissions, computerCommand, isThreadCommand } from './permissions/admission.ts'
 import type { Approvals, Question } from './approvals.ts'
-import type { DeviceWork, WorkReport } from './cloud/work.ts'
+import type { DeviceWork, Outlasts, WorkReport } from './cloud/work.ts'
 import type { RelayThreads } from './codex/relay-threads.ts'
 import type { CodingTools } from './commands/coding-tools.ts'
 import type { Screen } from './commands/screen.ts'
@@ -81,7 +81,12 @@ export function createOperations(
     return report
   }
 
-  async function carryOut(scope: OperationScope, work: DeviceWork, ending: AbortSignal): Promise<WorkReport> {
+  async function carryOut(
+    scope: OperationScope,
+    work: DeviceWork,
+    ending: AbortSignal,
+    outlasts: Outlasts,
+  ): Promise<WorkReport> {
     const { invocation, admission: asked } = work
     const requestHash = invocationHash(invocation)
     const operation = { ...scope, operationId: work.operation_id, invocationId: invocation.id, requestHash }
@@ -109,13 +114,13 @@ export function createOperations(
       await approvals.ask(question, signal)
     }
     admission.assertCurrent()
-    const begin = () => command(admission.folder, signal)
+    const begin = () => command(admission.folder, signal, outlasts)
     // It may well come twice, and whoever may only look must not fill the journal that all others need.
     return admission.preparation ? reportOf(begin, signal) : run(operation, begin, signal)
   }
 
-  return (scope: OperationScope, work: DeviceWork, ending: AbortSignal): Promise<WorkReport> =>
-    carryOut(scope, work, ending).catch((error: unknown) => ({
+  return (scope: OperationScope, work: DeviceWork, ending: AbortSignal, outlasts: Outlasts): Promise<WorkReport> =>
+    carryOut(scope, work, ending, outlasts).catch((error: unknown) => ({
       state: ending.aborted ? 'cancelled' : 'failed',
       error: messageOf(error),
     }))

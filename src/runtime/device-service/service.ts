@@ -111,7 +111,7 @@ export async function createDeviceService(
       deviceId: connection.device_id,
       pairingGeneration: connection.pairing_generation,
     }
-    link = openCloudLink(profile, target, (work, ending) => carryOut(scope, work, ending))
+    link = openCloudLink(profile, target, (...work) => carryOut(scope, ...work))
     checkTools()
   }
 

@@ -1,10 +1,11 @@
 import { hasOnlyMembers, isBoundedList, isObject, isSafeCount, type JsonObject } from '#shared/checks.ts'
+import type { Outlasts } from '../cloud/work.ts'
 import type { SystemCommand } from '../permissions/admission.ts'
 import { findProgram } from './find-program.ts'
 import { runProgram } from './run-program.ts'
 
 /** A command whose parameters have been checked. */
-export type PreparedCommand = (folder: string, signal: AbortSignal) => Promise<JsonObject>
+export type PreparedCommand = (folder: string, signal: AbortSignal, outlasts: Outlasts) => Promise<JsonObject>
 
 const refused = 'Invalid local request'
 const usualLimitMs = 10 * 60_000
