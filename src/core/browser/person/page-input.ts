@@ -62,7 +62,11 @@ export async function clickControl(work: TabWork): Promise<object> {
   // The page may have put another site's button there. Let go elsewhere, it is not clicked.
   const isHeard = await browser.tabs.run(tab, pressHeardScript)
   await send('mouseReleased', isHeard ? { x, y } : { x: -1, y: -1 })
-  if (!isHeard) throw coveredControl()
+  if (!isHeard) {
+    // What appears only under the pointer must be there when the agent reads again.
+    await send('mouseMoved')
+    throw coveredControl()
+  }
   return loaded(consequenceMs)
 }
 

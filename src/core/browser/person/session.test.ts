@@ -78,6 +78,31 @@ test('the person is asked before an agent may pay, send or delete something, how
   expect(answers).toEqual(expected)
 }, 120_000)
 
+test('an agent clicks the control that it means, and nothing that a page moves there', async () => {
+  const browser = await startPersonBrowser()
+  const pageOf = await startPages()
+  const { act, open } = startAgentSession(browser)
+  const { tab_id, page } = await open(pageOf(''))
+  const click = async () => {
+    const { result } = await act('read', { tab_id })
+    const { ok, code } = await act('click', { tab_id, ref: result.controls[0].ref })
+    return [ok || code, await page.title()]
+  }
+  const button = `<button style="width:200px;height:100px" onclick="document.title = 'clicked'">Next</button>`
+  const openPage = (markup: string) => act('navigate', { tab_id, url: pageOf(`<title>new</title>${markup}`) })
+
+  await openPage(`${button}<script>addEventListener('pointerdown', (e) => e.stopImmediatePropagation(), true)</script>`)
+  expect(await click()).toEqual([true, 'clicked'])
+  // It makes its button anew when the pointer comes.
+  await openPage(`<div onmouseenter="this.innerHTML += ''">${button}</div>`)
+  expect(await click()).toEqual(['covered', 'new'])
+  expect(await click()).toEqual([true, 'clicked'])
+  const frame = `<body onclick="parent.document.title = 'paid'" style="height:100vh">Pay`
+  await openPage(`<div onmousemove="frame.hidden = false">${button}</div>
+    <iframe id=frame hidden style="position:fixed;inset:0" srcdoc='${frame}'></iframe>`)
+  expect(await click()).toEqual(['covered', 'new'])
+}, 60_000)
+
 test('a yes holds for the control that the person was asked about', async () => {
   const browser = await startPersonBrowser()
   const pageOf = await startPages()

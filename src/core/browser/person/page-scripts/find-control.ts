@@ -48,16 +48,11 @@ export function findControl(tools: PageTools, place: number, takeFocus: boolean)
   for (let node: Node | null = hitAt(); node && !isHit; node = parentOf(node)) {
     isHit = node === element || (node instanceof HTMLLabelElement && node.control === element)
   }
-
-  world.isPressed = false
-  const hear = (event: Event) => {
-    world.isPressed = event
-      .composedPath()
-      .some((node) => node === element || (node instanceof HTMLLabelElement && node.control === element))
-  }
-  addEventListener('pointerdown', hear, { capture: true, once: true })
+  world.found = element
+  world.pressed = []
   return { ...tools.factsOf(element), x, y, covered: !isHit }
 }
 
 /** False when something has moved between the pointer and the control. A page that came meanwhile got no whole click. */
-export const isPressHeard = ({ world }: PageTools): boolean => world.isPressed !== false
+export const isPressHeard = ({ world: { found, pressed = [] } }: PageTools): boolean =>
+  !found || pressed.some((node) => node === found || (node instanceof HTMLLabelElement && node.control === found))

@@ -6,8 +6,11 @@ export interface AgentWorld {
   refs: Element[]
   /** The control that was asked about last. */
   asked?: Element
-  /** Whether the last press reached the control that was found for it. */
-  isPressed?: boolean
+  /** The control that is to be clicked. */
+  found?: Element
+  /** What the last press has met since then. */
+  pressed?: readonly EventTarget[]
+  hear?: (event: Event) => void
   badge?: HTMLElement
   showName?: (name: string) => void
 }
@@ -40,6 +43,9 @@ export function pageTools() {
       .join(', ')
   const shared = globalThis as unknown as { __quillmar?: AgentWorld }
   const world = (shared.__quillmar ??= { refs: [] })
+  // The badge brings this into most documents before the page can swallow a press. One that writes itself anew forgets it.
+  world.hear ??= (event) => void (world.pressed = event.composedPath())
+  addEventListener('pointerdown', world.hear, { capture: true })
 
   /** A field of a form, or of the document, that is named like one of its members would hide that member. */
   const member = <Owner extends object, Name extends keyof Owner>(owner: Owner, name: Name): Owner[Name] =>
