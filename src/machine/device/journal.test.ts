@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { openOperationJournal } from './journal.ts'
@@ -38,6 +39,18 @@ test('an operation runs once, and none stays open for ever', async () => {
   vi.useRealTimers()
   expect(next.counts(scope)).toEqual({ unknown: 1, accepted: 1 })
   next.close()
+
+  const database = new DatabaseSync(path)
+  database.exec(`
+    WITH RECURSIVE numbers(number) AS (SELECT 1 UNION ALL SELECT number + 1 FROM numbers WHERE number < 9998)
+    INSERT INTO operations SELECT number, organization_id, device_id, pairing_generation, number, invocation_id,
+      request_hash, 'completed', accepted_at, updated_at + number FROM operations, numbers WHERE state = 'unknown'
+  `)
+  database.close()
+  const full = await openOperationJournal(path)
+  expect(full.accept(operation('5'))).toMatchObject({ fresh: true })
+  expect(full.counts(scope)).toEqual({ completed: 9998, cancelled: 1, accepted: 1 })
+  full.close()
 
   await writeFile(path, 'no database'.repeat(1000))
   const renewed = await openOperationJournal(path)

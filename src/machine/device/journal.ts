@@ -129,7 +129,12 @@ export async function openOperationJournal(path: string, patienceMs?: number): P
       .prepare(`DELETE FROM operations WHERE state IN ('completed', 'failed', 'cancelled') AND updated_at < ?`)
       .run(now - keepMs)
     const { count } = database.prepare('SELECT count(*) AS count FROM operations').get() as { count: number }
-    if (count >= mostRows) throw new Error('Operation history is full; reconcile existing operations')
+    // One busy agent must not lock out the others. What the cloud has a report of never comes again.
+    if (count >= mostRows) {
+      database.exec(`DELETE FROM operations WHERE operation_key = (
+        SELECT operation_key FROM operations WHERE state NOT IN ('accepted', 'running') ORDER BY updated_at LIMIT 1
+      )`)
+    }
     const { operationId, invocationId, requestHash } = operation
     database
       .prepare(`INSERT INTO operations VALUES (?, ?, ?, ?, ?, ?, ?, 'accepted', ?, ?)`)
