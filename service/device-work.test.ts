@@ -56,6 +56,7 @@ test('what was allowed runs, and everything else is refused with its sentence', 
   const refusals: [string, Parameters<typeof order>][] = [
     ['The working folder is outside your selected projects', ['system.run', { command, cwd: home }]],
     ['The working folder is outside your selected projects', ['system.run', { command, cwd: join(project, 'link') }]],
+    ['Programs outside your selected projects are found by name only', ['system.which', { names: ['/bin/sh'] }]],
     ['A selected project folder is required', ['system.run', { command }]],
     ['Invalid local request', ['system.run', { command, cwd: project, elevated: true }]],
     ['Invalid local request', ['system.run', { command: 'echo hi', cwd: project }]],

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, relative, sep } from 'node:path'
+import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { writeOutHidden } from '#shared/written-out.ts'
@@ -159,6 +159,13 @@ function contains(root: string, path: string): boolean {
   return !isAbsolute(inside) && inside !== '..' && !inside.startsWith(`..${sep}`)
 }
 
+/** A search for programs by their paths would tell what there is outside. */
+function assertInside({ path }: LocalRoot, folder: string, { names, command }: JsonObject): void {
+  const programs = [...(Array.isArray(names) ? names : []), ...(Array.isArray(command) ? command.slice(0, 1) : [])]
+  const isOutside = (name: unknown) => String(name).includes('/') && !contains(path, resolve(folder, String(name)))
+  if (programs.some(isOutside)) throw new Error('Programs outside your selected projects are found by name only')
+}
+
 /** A link on the way to the folder may lead elsewhere by now. */
 function assertSameWay(named: string, folder: string): void {
   let now: string | null = null
@@ -249,6 +256,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     })
     const root = Object.freeze(await chooseRoot(folder, record, admission))
     await checkPlan(parameters, folder)
+    if (isLook && record.access !== 'machine') assertInside(root, folder, parameters)
     const assertCurrent = () => {
       signal.throwIfAborted()
       assertSameFolder(root, 'The selected project folder changed')
