@@ -58,6 +58,9 @@ test('a fresh sign-in connects this computer and opens nothing; signed out, noth
     state: 'failed',
     error: 'Local tasks are not allowed for this computer',
   })
+  // Here agents cannot control the screen, and nobody keeps asking whether they do.
+  const offered = await application.page.evaluate(() => Object.keys(Reflect.get(globalThis, 'quillmar') as object))
+  expect(offered.filter((name) => name.includes('Computer'))).toEqual([])
 
   const [before] = await servicesOf(house.dataFolder)
   await application.kill()

@@ -279,7 +279,7 @@ export interface Power {
 
 /** The program in a build that sees and operates the screen. */
 export interface ScreenDriver {
-  /** Of its folder among the build's resources. */
+  /** Of its folder in the bundle's `Contents/Resources`. In a package `interpreter` lies in its `Contents/MacOS`. */
   readonly resourceName: string
   readonly source: { readonly driverVersion: string; readonly archiveSha256: string }
 }

@@ -15,9 +15,14 @@ const operations: readonly (keyof DeviceOperations)[] = [
   'localDeviceStatus',
   'enableLocalDevice',
   'disableLocalDevice',
+  'pickDeviceProjectFolders',
+]
+
+/** Without a screen to control the page would ask for it every second. */
+const screenOperations: readonly (keyof DeviceOperations)[] = [
   'currentComputerControl',
   'setDeviceComputerControl',
-  'pickDeviceProjectFolders',
+  'requestDeviceComputerPermission',
 ]
 
 /** Null where the service may not have devices of its own, as one on this machine has none in a packaged build. */
@@ -51,7 +56,7 @@ export function composeDevice(core: CoreServices): Neighbour {
       (await load()).handlers![name]!(caller, ...args)
   const open = (force = false) => ignoreFailure(load().then((services) => services.open(force)))
 
-  const offered = core.platform.screenControl ? [...operations, 'requestDeviceComputerPermission' as const] : operations
+  const offered = core.platform.screenControl ? [...operations, ...screenOperations] : operations
 
   return {
     handlers: Object.fromEntries(offered.map((name) => [name, handlerOf(name)])),

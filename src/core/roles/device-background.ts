@@ -63,7 +63,7 @@ export function runDeviceBackground(platform: Platform, runtime: ShippedRuntime 
     following = followComputer({
       name: identity.name,
       icon,
-      connection,
+      screen: platform.screenControl ? connection : null,
       open: () => openApplication(app, profile.apiOrigin),
       stopAll: () => void end(0, true),
     })

@@ -5,16 +5,17 @@ import { type TrayActions, type TrayState, trayViewOf } from './tray-view.ts'
 const pollMs = 1_000
 const cannotOpen = 'Open Quillmar from Applications to manage this computer'
 
-/** Has the icon follow what agents do with this computer. Gives what ends that. */
+/** Has the icon follow what agents do with this computer's screen. Gives what ends that. */
 export function followComputer(options: {
   readonly name: string
   readonly icon: TrayIcon
-  readonly connection: BackgroundConnection
+  /** Null where agents cannot control it, so that there is nothing to follow. */
+  readonly screen: Pick<BackgroundConnection, 'computerStatus' | 'stopComputer'> | null
   /** False when the application could not be started. */
   open(): Promise<boolean>
   stopAll(): void
 }): { readonly open: () => void; readonly end: () => void } {
-  const { name, icon, connection } = options
+  const { name, icon, screen } = options
   let state: TrayState = { name, computer: null, isUnavailable: false, isStopping: false }
   let isReading = false
   let hasEnded = false
@@ -25,7 +26,7 @@ export function followComputer(options: {
       const view = trayViewOf(state, actions)
       if (!hasEnded) icon.show(isOpen ? view : { ...view, tooltip: cannotOpen })
     },
-    stopComputer: () => void stopComputer(),
+    ...(screen && { stopComputer: () => void stopComputer(screen.stopComputer) }),
     stopAll: options.stopAll,
   }
 
@@ -43,23 +44,27 @@ export function followComputer(options: {
     }
   }
 
-  async function stopComputer(): Promise<void> {
+  async function stopComputer(stop: BackgroundConnection['stopComputer']): Promise<void> {
     if (state.isStopping || hasEnded) return
     change({ isStopping: true })
-    await follow(connection.stopComputer)
+    await follow(stop)
     change({ isStopping: false })
   }
 
-  async function readStatus(): Promise<void> {
+  async function readStatus(read: BackgroundConnection['computerStatus']): Promise<void> {
     if (isReading || state.isStopping) return
     isReading = true
-    await follow(connection.computerStatus)
+    await follow(read)
     isReading = false
   }
 
   icon.show(trayViewOf(state, actions))
-  void readStatus()
-  const timer = setInterval(() => void readStatus(), pollMs)
+  let timer: NodeJS.Timeout | undefined
+  if (screen) {
+    const read = () => void readStatus(screen.computerStatus)
+    read()
+    timer = setInterval(read, pollMs)
+  }
   return {
     open: () => actions.open(),
     end() {

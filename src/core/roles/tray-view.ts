@@ -12,7 +12,8 @@ export interface TrayState {
 
 export interface TrayActions {
   open(): void
-  stopComputer(): void
+  /** Missing where agents cannot control the screen. */
+  stopComputer?(): void
   stopAll(): void
 }
 
@@ -34,10 +35,14 @@ export function trayViewOf(state: TrayState, { open, stopComputer, stopAll }: Tr
     menu: [
       { label: `Open ${name}`, run: open },
       ...(who ? [{ label: who }] : []),
-      {
-        label: isStopping ? 'Stopping computer control…' : 'Stop computer control',
-        run: !isStopping && computer?.enabled ? stopComputer : undefined,
-      },
+      ...(stopComputer
+        ? [
+            {
+              label: isStopping ? 'Stopping computer control…' : 'Stop computer control',
+              run: !isStopping && computer?.enabled ? stopComputer : undefined,
+            },
+          ]
+        : []),
       menuSeparator,
       { label: 'Stop all device work', run: stopAll },
     ],

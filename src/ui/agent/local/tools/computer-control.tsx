@@ -5,7 +5,6 @@ import { Problem } from './tool-parts.tsx'
 import type { ComputerControl } from './use-computer-control.ts'
 
 const texts = new Map([
-  ['unsupported', 'Computer control is unavailable in this build.'],
   ['off', 'Allows agents using this OpenClaw connection to see and control this desktop.'],
   ['other-connection', 'Computer control is enabled for another OpenClaw connection.'],
   ['enabled', 'Checking the native driver…'],
@@ -33,7 +32,7 @@ export interface ComputerControlRowProps {
 
 export function ComputerControlRow({ computer, isChangingFile }: ComputerControlRowProps) {
   const { state, readiness, error, isChanging } = computer
-  if (state === null && !error) return null
+  if (state === 'unsupported' || (state === null && !error)) return null
   const isOn = state === 'enabled'
   const action = switches.get(state ?? '')
   const description = (isOn && readinessTexts.get(readiness ?? '')) || texts.get(state ?? '')
