@@ -1,11 +1,12 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { createLocalQuestions } from '#core/device/access/questions.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import { createApp } from '#platform/linux/app.ts'
 import { createQuestions, type LinuxQuestions } from '#platform/linux/questions/questions.ts'
+import { readTypefaces } from '#platform/linux/questions/typefaces.ts'
 import { createWindows, type LinuxWindows } from '#platform/linux/windows.ts'
 import { connectX11 } from '#platform/linux/x11.ts'
 import { openPageFolder } from '#platform/page-folder.ts'
@@ -154,6 +155,15 @@ test('a command runs only when the person says so, in a window that stays above 
   expiry.abort()
   expect(await expired).toBe('deny')
   await isGone(title)
+})
+
+test('what is asked has the typefaces of the built page', async () => {
+  const page = resolve(import.meta.dirname, '..', process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'ui')
+  const typefaces = await readTypefaces(openPageFolder(page))
+  for (const name of ['Geist Variable', 'Geist Mono Variable']) {
+    // It begins as each such file does.
+    expect(typefaces).toMatch(new RegExp(`font-family:${name};[^}]*url\\(data:font/woff2;base64,d09GMg`))
+  }
 })
 
 test('a long command can be allowed only after its end was seen', async () => {

@@ -17,6 +17,7 @@ export interface LinuxWindow extends MainWindow {
   readonly session: DevToolsSession
   /** Of the browser that shows it. */
   readonly processId: number | undefined
+  readonly pageFolder: WindowOptions['pageFolder']
   copyText(text: string): Promise<boolean>
   /** Where web pages are shown in it. */
   readonly stage: Stage
@@ -160,6 +161,7 @@ export async function createMainWindow(blank: BrowserWindow, options: WindowOpti
   return {
     session,
     processId: chromium.processId,
+    pageFolder: options.pageFolder,
     page: view.page,
     bounds: place.bounds,
     normalBounds: place.normalBounds,

@@ -43,7 +43,7 @@ export function createQuestions(options: {
 
   /** Says nothing of the question, since other programs may read how a browser was called. */
   const address = (title: string) => {
-    const policy = `default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'`
+    const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; base-uri 'none'; form-action 'none'`
     const html = `<!doctype html><html lang="en"><meta http-equiv="Content-Security-Policy" content="${policy}">
       <title>${title.replace(/[<&]/g, '')}</title><body style="color-scheme:light dark;background:light-dark(#fafafa,#171717)">`
     return `data:${naming().startType},${encodeURIComponent(html)}`

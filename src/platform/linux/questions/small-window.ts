@@ -7,6 +7,7 @@ import { fillWindow, neededHeight } from './page-scripts/fill-window.ts'
 import type { QuestionBrowser } from './question-browser.ts'
 import { stayAbove } from './stay-above.ts'
 import { windowStyle } from './style.ts'
+import { readTypefaces } from './typefaces.ts'
 
 export interface SmallWindowOptions {
   readonly address: string
@@ -30,10 +31,12 @@ const over = (owner: Rectangle, width: number, height: number) => ({
 
 export async function openSmallWindow(
   browser: QuestionBrowser,
-  owner: Pick<LinuxWindow, 'bounds' | 'isDestroyed' | 'onClose' | 'processId'>,
+  owner: Pick<LinuxWindow, 'bounds' | 'isDestroyed' | 'onClose' | 'processId' | 'pageFolder'>,
   { address, markup, width, height }: SmallWindowOptions,
   signal: AbortSignal,
 ): Promise<SmallWindow> {
+  // Read while the window is on its way. Without them it is as good a question.
+  const typefaces = readTypefaces(owner.pageFolder).catch(() => '')
   const opened = await browser.open(address)
   const { chromium, session, pageId } = opened
   const { browser: all } = chromium.connection
@@ -83,7 +86,7 @@ export async function openSmallWindow(
       session.send('Runtime.runIfWaitingForDebugger'),
     ])
     await loaded
-    await guard.run(fillWindow, [windowStyle, markup])
+    await guard.run(fillWindow, [(await typefaces) + windowStyle, markup])
   }
   const filled = fill()
   // Whoever runs something in it learns of the failure.

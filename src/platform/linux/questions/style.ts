@@ -9,13 +9,14 @@ export const windowStyle = `
   --soft: color-mix(in srgb, var(--fg) 10%, transparent);
   --hover: light-dark(#ebebeb, #262626);
   --focus: light-dark(#242424, #f1f93b);
-  --mono: 'Geist Mono', ui-monospace, monospace;
+  --sans: 'Geist Variable', system-ui, sans-serif;
+  --mono: 'Geist Mono Variable', ui-monospace, monospace;
 }
 * { box-sizing: border-box; margin: 0 }
 html, body { height: 100% }
 body {
   display: flex; flex-direction: column; overflow: hidden;
-  background: var(--bg); color: var(--fg); font: 13px/20px Geist, system-ui, sans-serif;
+  background: var(--bg); color: var(--fg); font: 13px/20px var(--sans);
   cursor: default; user-select: none;
 }
 main { flex: 0 1 auto; min-height: 0; overflow: auto; padding: 20px 20px 16px }
@@ -45,7 +46,7 @@ pre b { color: var(--bg); font-weight: 600 }
 pre mark { padding: 1px 2px; border-radius: 2px; background: #c62828; color: #fff }
 button {
   height: 32px; padding: 0 12px; border: 1px solid var(--line); border-radius: 8px;
-  background: none; color: inherit; font: 500 14px/20px Geist, system-ui, sans-serif; white-space: nowrap;
+  background: none; color: inherit; font: 500 14px/20px var(--sans); white-space: nowrap;
 }
 button:hover { background: var(--hover) }
 button:disabled { background: none; opacity: 0.5 }
