@@ -84,6 +84,7 @@ export function askQuestion(question: WrittenQuestion): Promise<number> {
     )
     // Whoever listens hears the question with the button that has the focus.
     made[defaultButton]!.setAttribute('aria-describedby', 'question')
-    made[defaultButton]!.focus()
+    // Enlarged, the way to it would lead past a command that nobody has read.
+    made[defaultButton]!.focus({ preventScroll: true })
   })
 }
