@@ -34,7 +34,8 @@ test('an upgrade takes nothing from the running application', async () => {
   expect(await readAll()).toEqual(['late', null, null, null, null])
   await files.hold()
   await rm(folder, { recursive: true })
-  expect(await readAll()).toEqual(['late', null, null, null, null])
+  // Each reload reads them again.
+  for (const _ of [1, 2]) expect(await readAll()).toEqual(['late', null, null, null, null])
   expect(await readFile(join(files.runtime!.directory, 'runtime.tgz'), 'utf8')).toBe('archive')
   expect(await once(new Worker(files.cacheWorker()), 'message')).toEqual(['alive'])
 })

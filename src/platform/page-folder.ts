@@ -31,8 +31,11 @@ async function readFrom(folder: string, name: string): Promise<Uint8Array | null
 }
 
 /** As often as it is asked: a plain read would go on where the last one ended. */
-const readWhole = async (file: FileHandle) =>
-  Buffer.concat(await file.createReadStream({ start: 0, autoClose: false }).toArray())
+async function readWhole(file: FileHandle): Promise<Uint8Array> {
+  const { size } = await file.stat()
+  const { buffer } = await file.read({ buffer: Buffer.alloc(size), position: 0 })
+  return buffer
+}
 
 export function openPageFolder(folder: string): PageFolder {
   let held: ReadonlyMap<string, FileHandle> | null = null
