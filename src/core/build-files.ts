@@ -1,6 +1,6 @@
 import { openSync, readFileSync } from 'node:fs'
 import { cp, readdir, readFile, rm } from 'node:fs/promises'
-import { registerHooks } from 'node:module'
+import module from 'node:module'
 import { openPageFolder, type PageFolder } from '#platform/page-folder.ts'
 import type { ShippedRuntime } from './runtime-archive/pin.ts'
 
@@ -17,7 +17,7 @@ export interface BuildFiles {
   readonly page: PageFolder
   readonly runtime: ShippedRuntime | null
   cacheWorker(): URL
-  /** Reads all that comes later. An upgrade replaces these files while people work, and the new ones would not fit. */
+  /** Keeps all that comes later. An upgrade replaces these files while people work, and the new ones would not fit. */
   hold(): Promise<void>
 }
 
@@ -37,14 +37,17 @@ function openRuntime({ source, directory }: ShippedRuntime, copy: string) {
   }
 }
 
-/** The core's own code, of which most starts need only a part. */
+/**
+ * The core's own code, of which most starts need only a part. Where Node offers no such hooks, what comes later is that
+ * of the new version.
+ */
 async function holdModules(folder: URL): Promise<void> {
   const files = new Map<string, number>()
   for (const name of await readdir(folder)) {
     const address = new URL(name, folder)
     if (name.endsWith('.mjs')) files.set(address.href, openSync(address, 'r'))
   }
-  registerHooks({
+  module.registerHooks({
     resolve(name, context, next) {
       const url = URL.parse(name, context.parentURL)?.href ?? ''
       return files.has(url) ? { url, format: 'module', shortCircuit: true } : next(name, context)
