@@ -52,6 +52,7 @@ async function askPortal(question: Question): Promise<Answer> {
         const [code, { uris }] = body as [number, { uris?: string[] }]
         resolve(code === 0 && uris?.length ? uris.map((uri) => fileURLToPath(uri)) : null)
       })
+      if (question.signal?.aborted) return null
       const ask = question.kind === 'save' ? 'SaveFile' : 'OpenFile'
       await bus.call(portal, ask, 'ssa{sv}', ['', question.title, options])
     } catch {
