@@ -1,5 +1,5 @@
 import { abortable } from '#shared/abortable.ts'
-import { required } from '../refusal.ts'
+import { Refusal, required } from '../refusal.ts'
 import type { McpServer } from './configuration.ts'
 import type { McpServers } from './servers.ts'
 import { SignInNeeded } from './sign-in-needed.ts'
@@ -9,7 +9,8 @@ import type { SignInStore } from './sign-in-store.ts'
 const attemptLimitMs = 10 * 60_000
 
 interface Attempt {
-  state: 'pending' | 'connected' | 'failed'
+  /** `refused`: another server has answered. */
+  state: 'pending' | 'connected' | 'refused' | 'failed'
   url: string | undefined
   readonly ending: AbortController
   ended: Promise<void>
@@ -49,7 +50,7 @@ export function createSignInAttempts(servers: McpServers, signIns: SignInStore) 
       attempts.set(attemptId, attempt)
       attempt.ended = run(server, attempt).then(
         () => void (attempt.state = 'connected'),
-        () => void (attempt.state = 'failed'),
+        (error: unknown) => void (attempt.state = error instanceof Refusal ? 'refused' : 'failed'),
       )
     },
 

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { auth, type OAuthClientProvider, type OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { abortable } from '#shared/abortable.ts'
+import { isAnsweredByRightServer } from './sign-in-answer.ts'
 import { awaitSignIn } from './sign-in-callback.ts'
 import type { SignInNeeded } from './sign-in-needed.ts'
 import { secureFetch, type ServerSignIn } from './sign-in-store.ts'
@@ -14,15 +15,19 @@ export async function signIn(
   signal: AbortSignal,
 ): Promise<ServerSignIn> {
   const state = randomBytes(32).toString('base64url')
-  const callback = await awaitSignIn(state)
-  let client: OAuthClientInformationMixed | undefined
   let discovery: OAuthDiscoveryState | undefined
+  const callback = await awaitSignIn(
+    state,
+    (issuer) => discovery !== undefined && isAnsweredByRightServer(issuer, serverUrl, discovery),
+  )
+  let client: OAuthClientInformationMixed | undefined
   let tokens: OAuthTokens | undefined
   let verifier = ''
   const provider: OAuthClientProvider = {
     redirectUrl: callback.url,
     clientMetadata: {
-      client_name: 'Quillmar',
+      // The person reads it where they sign in. Some tokens open more than the server that they are given to.
+      client_name: `Quillmar for ${new URL(serverUrl).host}`,
       redirect_uris: [callback.url],
       grant_types: ['authorization_code', 'refresh_token'],
       response_types: ['code'],
@@ -47,12 +52,7 @@ export async function signIn(
   }
   try {
     await abortable(signal, () => auth(provider, options))
-    const { code: authorizationCode, issuer } = await abortable(signal, () => callback.answer)
-    // Else a server that leads to the sign-in of another one gets what the person has there. Its own word on who it is
-    // does not count, only where it was asked.
-    if (issuer !== null && URL.parse(issuer)?.origin !== URL.parse(discovery!.authorizationServerUrl)?.origin) {
-      throw new Error('Another server has answered this sign-in')
-    }
+    const authorizationCode = await abortable(signal, () => callback.code)
     await abortable(signal, () => auth(provider, { ...options, authorizationCode }))
     return { discovery: discovery!, client: client!, tokens: tokens! }
   } finally {

@@ -63,14 +63,12 @@ function useServerSignIn(threadId: string, refresh: () => Promise<void>) {
     const attempt = (current.current = new AbortController())
     setError(null)
     setServer(name)
-    const hasFailed = await signInMcpServer(signIns, threadId, name, attempt.signal).then(
-      () => false,
-      () => !attempt.signal.aborted,
-    )
+    const state = await signInMcpServer(signIns, threadId, name, attempt.signal).catch(() => 'failed')
     if (current.current !== attempt) return
     current.current = null
     setServer(null)
-    if (hasFailed) setError('MCP sign-in did not finish. Try connecting again.')
+    if (state === 'refused') setError(`${name} led you to the sign-in of another server, so you are not signed in.`)
+    else if (state !== 'connected') setError('MCP sign-in did not finish. Try connecting again.')
     await refresh()
   }
 

@@ -9,7 +9,7 @@ type SignIns = NonNullable<DesktopBridge['localMcpOAuth']>
 /** The panel that began a sign-in may be gone before it has ended, and the next one must wait for that. */
 const attempts = createSerialQueue()
 
-/** Signs the person in at an MCP server, in their browser. Rejects when that fails or the signal is aborted. */
+/** Signs the person in at an MCP server, in their browser, and gives how that has ended. Rejects when it is aborted. */
 export const signInMcpServer = (signIns: SignIns, threadId: string, serverName: string, signal: AbortSignal) =>
   attempts.run(async () => {
     signal.throwIfAborted()
@@ -21,8 +21,7 @@ export const signInMcpServer = (signIns: SignIns, threadId: string, serverName: 
       for (;;) {
         signal.throwIfAborted()
         const state = await signIns.status(id)
-        if (state === 'connected') return
-        if (state === 'failed') throw new Error('The sign-in did not finish')
+        if (state !== 'pending') return state
         await pause(lookEveryMs, signal)
       }
     } finally {
