@@ -29,6 +29,8 @@ interface Look {
 type ServersReport = Pick<OpenClawToolsReport, 'servers' | 'mcpIssue' | 'mcpOAuth'>
 
 export interface McpServers {
+  /** The person's file that names them, if they have chosen one. */
+  file(): string | null
   list(): Promise<readonly McpServer[]>
   /** Asks the server itself, and fails with `SignInNeeded` where the person must sign in first. */
   open(server: McpServer): Promise<UsableServer>
@@ -138,6 +140,7 @@ export function createMcpServers(file: () => string | null, signIns: SignInStore
   }
 
   return {
+    file,
     list,
     open: (server) => open(server),
 

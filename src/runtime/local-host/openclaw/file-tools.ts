@@ -1,11 +1,10 @@
-import { constants } from 'node:fs'
-import { mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import type { JsonObject } from '#shared/checks.ts'
 import { object, parseJson, text } from '#shared/readers.ts'
+import { Refusal, required } from '../refusal.ts'
 import type { ToolAnswer } from './browser-tools.ts'
 import type { ToolCall } from './model-stream.ts'
+import { listProjectFolder, type ProjectFolder, readProjectFile, writeProjectFile } from './project-files.ts'
 
-const largestFile = 100_000
 const mostEntries = 500
 
 const path = { type: 'string', description: 'Relative to the project folder' }
@@ -28,74 +27,48 @@ export const fileTools = [
   }),
 ]
 
-const failed = (output: string): ToolAnswer => ({ isDone: false, output })
-const done = (output: string): ToolAnswer => ({ isDone: true, output })
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
+const refusals: Readonly<Record<string, string>> = {
+  ENOENT: 'There is no such file.',
+  ENOTDIR: 'There is no such folder.',
+  EACCES: 'The system does not permit it.',
+}
 
-/** Where a path really leads. Null outside the project, and where Git keeps programs that it runs. */
-async function placeIn(folder: string, named: string): Promise<string | null> {
-  const project = await realpath(folder)
-  const wanted = resolve(project, named)
-  // What is still to be made lies in the nearest folder that exists.
-  let existing = wanted
-  let real: string | null = null
-  while (real === null) {
-    real = await realpath(existing).catch((error: unknown) => {
-      if (!isMissing(error)) throw error
-      return null
-    })
-    if (real === null) existing = dirname(existing)
+/** The paths in the system's own words are none that a model knows. */
+function refusalOf(error: unknown): string {
+  if (error instanceof Refusal) return error.message
+  const { code = 'unknown' } = error as NodeJS.ErrnoException
+  return refusals[code] ?? `The system refuses it: ${code}.`
+}
+
+async function answerTo(name: string, input: JsonObject | undefined, folder: ProjectFolder): Promise<string> {
+  const named = text(input?.path) ?? (name === 'list' ? '.' : undefined)
+  if (named === undefined) throw new Refusal('The path is missing.')
+  if (name === 'list') {
+    const entries = await listProjectFolder(folder, named)
+    const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).toSorted()
+    const rest = names.length > mostEntries ? `\n(${names.length - mostEntries} more)` : ''
+    return names.slice(0, mostEntries).join('\n') + rest
   }
-  const place = join(real, relative(existing, wanted))
-  const isInside = place === project || place.startsWith(project + sep)
-  return isInside && !relative(project, place).split(sep).includes('.git') ? place : null
-}
-
-/** A link that leads to nothing yet must not lead out of the project. */
-const write = (place: string, content: string) => {
-  const { O_WRONLY, O_CREAT, O_TRUNC, O_NOFOLLOW, O_NONBLOCK } = constants
-  return writeFile(place, content, { flag: O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_NONBLOCK })
-}
-
-async function readText(place: string): Promise<string | ToolAnswer> {
-  const found = await stat(place)
-  if (!found.isFile()) return failed('This is no file.')
-  const { size } = found
-  if (size > largestFile) return failed(`The file is too large: ${size} bytes.`)
-  const content = await readFile(place)
-  return content.includes(0) ? failed('The file holds no text.') : content.toString()
+  if (name === 'write') {
+    await writeProjectFile(folder, named, required(text(input?.content), 'The content is missing.'))
+    return 'Written.'
+  }
+  const before = await readProjectFile(folder, named)
+  if (name === 'read') return before
+  const [old, changed] = [text(input?.old), text(input?.new)]
+  if (!old || changed === undefined) throw new Refusal('The passage is missing.')
+  const pieces = before.split(old)
+  if (pieces.length !== 2) throw new Refusal(`The passage occurs ${pieces.length - 1} times.`)
+  await writeProjectFile(folder, named, pieces.join(changed))
+  return 'Changed.'
 }
 
 /** Works on the files of one project, and on no others. */
-export async function useFiles(call: ToolCall, folder: string): Promise<ToolAnswer> {
-  const input = object(parseJson(call.arguments || '{}'))
-  const named = text(input?.path) ?? (call.name === 'list' ? '.' : undefined)
-  if (named === undefined) return failed('The path is missing.')
+export async function useFiles(call: ToolCall, folder: ProjectFolder): Promise<ToolAnswer> {
   try {
-    const place = await placeIn(folder, named)
-    if (place === null) return failed('You may only use files of the project.')
-    if (call.name === 'list') {
-      const entries = await readdir(place, { withFileTypes: true })
-      const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).toSorted()
-      const rest = names.length > mostEntries ? `\n(${names.length - mostEntries} more)` : ''
-      return done(names.slice(0, mostEntries).join('\n') + rest)
-    }
-    if (call.name === 'write') {
-      const content = text(input?.content)
-      if (content === undefined) return failed('The content is missing.')
-      await mkdir(dirname(place), { recursive: true })
-      await write(place, content)
-      return done('Written.')
-    }
-    const before = await readText(place)
-    if (typeof before !== 'string' || call.name === 'read') return typeof before === 'string' ? done(before) : before
-    const [old, changed] = [text(input?.old), text(input?.new)]
-    if (!old || changed === undefined) return failed('The passage is missing.')
-    const pieces = before.split(old)
-    if (pieces.length !== 2) return failed(`The passage occurs ${pieces.length - 1} times.`)
-    await write(place, pieces.join(changed))
-    return done('Changed.')
+    const output = await answerTo(call.name, object(parseJson(call.arguments || '{}')), folder)
+    return { isDone: true, output }
   } catch (error) {
-    return failed(isMissing(error) ? 'There is no such file.' : (error as Error).message)
+    return { isDone: false, output: refusalOf(error) }
   }
 }

@@ -67,7 +67,7 @@ export function createOpenClawRuntime(collaborators: {
   readonly turns: TurnStore
   readonly assets: AssetStore
   readonly codex: CodexServer
-  readonly servers: Pick<McpServers, 'usable'>
+  readonly servers: Pick<McpServers, 'file' | 'usable'>
   readonly computer: Computer
 }): AgentRuntime {
   const { agents, connections, turns, assets, codex, servers, computer } = collaborators
@@ -78,9 +78,9 @@ export function createOpenClawRuntime(collaborators: {
     signal: AbortSignal,
   ): Promise<AgentTools> {
     const usable = await abortable(signal, () => Promise.all([computer.usable(conversation), servers.usable()]))
-    const { folder } = conversation
+    const project = { folder: conversation.folder, mcpFile: servers.file() }
     // The person's own pictures take the rest.
-    return offerTools({ threadId: turn.threadId, folder }, desktopBrowser, usable.flat(), pictureRoom(connection) / 2)
+    return offerTools(turn.threadId, project, desktopBrowser, usable.flat(), pictureRoom(connection) / 2)
   }
 
   async function workThroughCodex(

@@ -1,4 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import { abortable } from '#shared/abortable.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
 import { object, parseJson } from '#shared/readers.ts'
@@ -6,6 +7,7 @@ import type { UsableServer } from '../mcp/servers.ts'
 import { browserToolName, browserTools, type ToolAnswer, useBrowser } from './browser-tools.ts'
 import { fileTools, useFiles } from './file-tools.ts'
 import type { ToolCall } from './model-stream.ts'
+import type { ProjectFolder } from './project-files.ts'
 
 /** In letters: what a model is given to read of one answer. */
 const longestOutput = 100_000
@@ -66,7 +68,8 @@ function uniqueName(server: string, tool: string, taken: ReadonlyMap<string, unk
 
 /** What a model may use in a conversation: the project's files, the page beside it, and the tools of the MCP servers. */
 export function offerTools(
-  { threadId, folder }: { readonly threadId: string; readonly folder: string },
+  threadId: string,
+  project: ProjectFolder,
   browser: DesktopBrowserEndpoint | null,
   servers: readonly UsableServer[],
   /** In letters, for the pictures of one answer. */
@@ -93,7 +96,7 @@ export function offerTools(
     nameOf: (name) => (isBrowserTool(name) ? browserToolName : (offered.get(name)?.tool.name ?? name)),
     async use(call, signal) {
       const found = offered.get(call.name)
-      if (!found && isFileTool(call.name)) return useFiles(call, folder)
+      if (!found && isFileTool(call.name)) return abortable(signal, () => useFiles(call, project))
       if (!found) return useBrowser(call, browser, threadId, signal)
       const { server, tool } = found
       const input = object(parseJson(call.arguments || '{}'))

@@ -1,4 +1,5 @@
 const toolLabels: Readonly<Record<string, string>> = {
+  list: 'List files',
   read: 'Read file',
   write: 'Write file',
   edit: 'Edit file',
