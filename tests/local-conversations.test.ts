@@ -73,9 +73,12 @@ test('a person creates an agent on this computer, and no word of either is lost'
   application = await house.start()
   ;({ page } = application)
   await locals(page).filter({ hasText: 'Workbench' }).click()
+  // The first opening since the start, whose code and words are still to come.
+  await page.keyboard.type('At once')
   await hasFocus(page, 'Workbench')
   await eventually(async () => expect(await said(page)).toHaveLength(4))
-  expect(await box(page, 'Workbench').textContent()).toBe('written on the way')
+  const written = await box(page, 'Workbench').textContent()
+  expect([written!.includes('At once'), written!.replace('At once', '')]).toEqual([true, 'written on the way'])
 
   // Another one gets a message, and both are called by their names.
   await createAgent(page, 'Scratch', async () => choose(page, 'Inference connection', 'echo'))

@@ -1,4 +1,4 @@
-import type { ComponentType, ReactNode } from 'react'
+import type { ComponentType } from 'react'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import type { CentreView } from './centre-view.ts'
 
@@ -10,7 +10,7 @@ export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
  * The large screens that take the place of the conversation, each loaded when it is first needed. This is the only file
  * that knows them. The controls that open a screen are drawn only when it is here.
  */
-export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ComponentType<{ fallback: ReactNode }> } = {
+export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ReturnType<typeof screen> } = {
   'mission-control': screen(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
   apps: screen(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
   creation: screen(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),

@@ -62,7 +62,7 @@ export interface LateCodeOptions {
 
 /**
  * For a module that the first frame does without, such as what opens at a click. It comes when the page is idle, and at
- * once when it is needed before. The hook gives null until then.
+ * once when it is needed before. The hook gives null until then. Whoever knows that it will be needed calls `fetch`.
  */
 export function lateCode<Code extends object>(
   load: () => Promise<Code>,
@@ -80,7 +80,7 @@ export function lateCode<Code extends object>(
   if (!isRare) waiting = isFirst ? [fetch, ...waiting] : [...waiting, fetch]
   if (hasBegun && !isRare) void loadWaiting()
 
-  return function useLateCode(isNeeded = false): Code | null {
+  function useLateCode(isNeeded = false): Code | null {
     const code = useSyncExternalStore(store.subscribe, store.getSnapshot)
     const [failure, setFailure] = useState<{ readonly error: unknown } | null>(null)
     useEffect(() => {
@@ -103,4 +103,5 @@ export function lateCode<Code extends object>(
     if (failure) throw failure.error
     return code
   }
+  return Object.assign(useLateCode, { fetch })
 }

@@ -10,8 +10,9 @@ export function lateComponent<Props extends object>(
   options?: LateCodeOptions,
 ) {
   const useComponent = lateCode(load, options)
-  return function LateComponent({ fallback, ...props }: Props & { fallback: ReactNode }) {
+  function LateComponent({ fallback, ...props }: Props & { fallback: ReactNode }) {
     const Loaded = useComponent(true)
     return Loaded ? <Loaded {...(props as unknown as Props)} /> : fallback
   }
+  return Object.assign(LateComponent, { fetch: useComponent.fetch })
 }

@@ -3,12 +3,24 @@ import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
-import { createLocalAgentWorkspace } from '#ui/state/local-agents/agents-store.ts'
+import { createLocalAgentWorkspace, type LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 import { readConversationsAhead } from '#ui/state/local-agents/conversations-store.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { centreViewOf } from '../centre-view.ts'
 import { focusComposer } from '../conversation/composer-focus.ts'
+import { workspaceScreens } from '../screens.ts'
 import { localAgents } from './local-agents.ts'
+
+/** Whoever opens an agent as soon as it is shown writes at once, so what its screen needs is there before. */
+async function prepareScreens(store: LocalAgentWorkspaceStore): Promise<void> {
+  const agents = store.getSnapshot()
+  if (agents.length === 0) return
+  await Promise.all([
+    // A failure shows where the screen is opened.
+    workspaceScreens['local-agent']?.fetch().catch(() => undefined),
+    ...agents.map(({ id }) => readConversationsAhead(store.client, id)),
+  ])
+}
 
 /** Fills `localAgents`, for as long as the person may use them. */
 function startLocalAgents(workspace: WorkspaceController): () => void {
@@ -21,7 +33,7 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
 
   function show(): void {
     if (isEnded) return
-    const agents = store.getSnapshot()
+    const agents = start.isReady ? store.getSnapshot() : []
     localAgents.set({ store, agents, ...start, retry, open, newConversation })
     const { localAgentId } = workspace.getShellSnapshot()
     // It was deleted, here or elsewhere.
@@ -38,17 +50,19 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
   function retry(): void {
     start = { isReady: false, error: null }
     show()
-    store.start().then(
-      () => {
-        start = { isReady: true, error: null }
-        show()
-        for (const { id } of store.getSnapshot()) void readConversationsAhead(store.client, id)
-      },
-      (error: unknown) => {
-        start = { isReady: false, error: errorText(error, 'Could not open Local agents.') }
-        show()
-      },
-    )
+    store
+      .start()
+      .then(() => prepareScreens(store))
+      .then(
+        () => {
+          start = { isReady: true, error: null }
+          show()
+        },
+        (error: unknown) => {
+          start = { isReady: false, error: errorText(error, 'Could not open Local agents.') }
+          show()
+        },
+      )
   }
 
   const end = store.subscribe(show)
