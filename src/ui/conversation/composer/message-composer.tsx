@@ -42,7 +42,8 @@ export interface NativeFiles {
   readonly items: readonly NativeFile[]
   readonly busy: boolean
   readonly canChoose: boolean
-  readonly add?: ((files: readonly File[]) => void) | undefined
+  /** `folders` were among them, and are refused by name. */
+  readonly add?: ((files: readonly File[], folders: readonly string[]) => void) | undefined
   readonly choose: () => void
   readonly remove: (id: string) => void
 }
@@ -157,7 +158,7 @@ export function MessageComposer({
   const addFiles = (added: readonly File[], folders: readonly string[] = []) => {
     if (locked || added.length + folders.length === 0) return
     if (!nativeFiles) files.add(added, folders)
-    else if (nativeFiles.canChoose) nativeFiles.add?.(added)
+    else if (nativeFiles.canChoose) nativeFiles.add?.(added, folders)
   }
 
   const chooseFiles = () => (nativeFiles ? nativeFiles.choose() : picker.current?.click())

@@ -1,6 +1,7 @@
 import { errorText } from '#shared/api-error.ts'
 import { previewImageType } from '#shared/local-agents/preview-type.ts'
 import type { LocalAsset } from '#shared/local-agents/records.ts'
+import { sortNewFiles } from '#ui/state/api/attachments.ts'
 import type { LocalFileAccess } from '#ui/state/local-agents/client.ts'
 import type { FileChoice } from '#ui/state/local-agents/composer-store.ts'
 
@@ -21,16 +22,17 @@ export function createPictureLoaders({ previewLocalAgentFile }: LocalFileAccess)
   }
 }
 
-/** Copies files that were dropped or pasted. What cannot be taken does not hold up the others. */
+/** Copies files that were dropped or pasted. What cannot be taken, as `folders`, does not hold up the others. */
 export async function importFiles(
   files: readonly File[],
+  folders: readonly string[],
   room: number,
   importFile: NonNullable<LocalFileAccess['importLocalAgentFile']>,
 ): Promise<FileChoice> {
   if (files.length > room) throw new Error(`Choose up to ${room} more ${room === 1 ? 'file' : 'files'}`)
   if (files.some(({ size }) => size > largestFile)) throw new Error('Choose files no larger than 16 MB')
   const imported: LocalAsset[] = []
-  let error: string | undefined
+  let error = sortNewFiles([], folders).refusal ?? undefined
   for (const file of files) {
     try {
       imported.push(await importFile({ name: file.name, bytes: await file.bytes() }))

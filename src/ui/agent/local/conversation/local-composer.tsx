@@ -80,14 +80,17 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
     void write({ draft: text })
   }
 
-  /** Gives the focus back to the field, which takes it only some frames after it was locked. */
-  function writeOn(frames = 60): void {
+  /**
+   * Gives the focus back to the field, which takes it only some frames after it was locked. Whoever has left what was
+   * `pressed` stays where they are.
+   */
+  function writeOn(pressed: Element | null, frames = 60): void {
     requestAnimationFrame(() => {
       const { activeElement } = document
-      if (activeElement !== document.body && !(activeElement instanceof HTMLButtonElement)) return
+      if (activeElement !== document.body && activeElement !== pressed) return
       const target = box.current?.focusTarget()
       if (target) target.focus()
-      else if (frames > 0) writeOn(frames - 1)
+      else if (frames > 0) writeOn(pressed, frames - 1)
     })
   }
 
@@ -119,6 +122,7 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
   }, [state.isReady])
 
   async function attach(choose: (room: number) => Promise<FileChoice>) {
+    const pressed = document.activeElement
     onError(null)
     try {
       onError((await composer.attach(choose)) ?? null)
@@ -126,12 +130,12 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
       onError(errorText(reason, 'The files could not be added.'))
     }
     // The person writes about the files.
-    writeOn()
+    writeOn(pressed)
   }
 
   async function stop(operationId: string) {
     // Whoever stops an agent mostly tells it why.
-    writeOn()
+    writeOn(document.activeElement)
     try {
       await tell(client, 'stop', { operationId })
     } catch (reason) {
@@ -180,7 +184,7 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
         remove: (id) => void write({ attachments: attachments.filter((each) => each.id !== id) }),
         add:
           isCodex && importLocalAgentFile
-            ? (files) => void attach((room) => importFiles(files, room, importLocalAgentFile))
+            ? (files, folders) => void attach((room) => importFiles(files, folders, room, importLocalAgentFile))
             : undefined,
       }}
       renderControls={(chooseFiles, locked) => (
