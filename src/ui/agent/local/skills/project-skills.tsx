@@ -3,7 +3,7 @@ import { errorText } from '#shared/api-error.ts'
 import { type LocalCommand, type LocalConversationRecord, readLocalCommand } from '#shared/local-agents/records.ts'
 import { listOf } from '#shared/readers.ts'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
-import { SettingsSection } from '#ui/base/kit/settings-layout.tsx'
+import { SettingsList, SettingsSection } from '#ui/base/kit/settings-layout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { ask, type LocalAgentClient } from '#ui/state/local-agents/client.ts'
 
@@ -67,18 +67,20 @@ function ProjectSkillsList({ client, conversation: { id, runtime } }: ProjectSki
   }
   return (
     <SettingsSection title={isClaude ? 'Commands and skills' : 'Project skills'}>
-      {skills.map(({ name, display_name, description }) => (
-        <div key={name} className="flex flex-col gap-0.5">
-          <Text weight="medium" breakWords>
-            {display_name || name}
-          </Text>
-          {description && (
-            <Text size="sm" tone="muted" breakWords>
-              {description}
+      <SettingsList as="ul">
+        {skills.map(({ name, display_name, description }) => (
+          <div key={name} className="flex flex-col gap-0.5">
+            <Text weight="medium" breakWords>
+              {display_name || name}
             </Text>
-          )}
-        </div>
-      ))}
+            {description && (
+              <Text size="sm" tone="muted" breakWords>
+                {description}
+              </Text>
+            )}
+          </div>
+        ))}
+      </SettingsList>
     </SettingsSection>
   )
 }
