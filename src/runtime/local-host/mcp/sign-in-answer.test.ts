@@ -35,6 +35,8 @@ test('nobody gets what belongs to the one who has answered', () => {
   for (const [hostile, honest] of [
     ['https://evil.example', 'https://www.bank.example'],
     ['https://evil.co.uk', 'https://bank.co.uk'],
+    ['https://evil.github.io', 'https://bank.github.io'],
+    ['http://192.168.1.5', 'http://10.0.1.5'],
   ] as const) {
     expect(answers([hostile, `${honest}/authorize`, `${hostile}/token`])).toBe(false)
     expect(answers([hostile, `${hostile}/authorize`, `${hostile}/token`], honest)).toBe(false)

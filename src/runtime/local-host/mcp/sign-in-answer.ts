@@ -1,9 +1,10 @@
 import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
+import { getDomain } from 'tldts'
 
-/** Providers spread a sign-in over several hosts of theirs, such as `www` and `api`. */
+/** Providers spread a sign-in over several hosts of theirs, such as `www` and `api`. Hosts for rent are none of one. */
 function siteOf(address: string): string | undefined {
   const host = URL.parse(address)?.hostname
-  return host && (/[^.]+\.(?:(?:co|com|net|org)\.)?[^.]+$/.exec(host)?.[0] ?? host)
+  return host && (getDomain(host, { allowPrivateDomains: true }) ?? host)
 }
 
 /**
