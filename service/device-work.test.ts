@@ -4,10 +4,15 @@ import { connect as connectTo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
+import { createLocalApprovalWatcher } from '#core/device/access/approval-watcher.ts'
+import { createLocalDeviceAccess } from '#core/device/access/local-access.ts'
+import { createDeviceApi } from '#core/device/registry/device-api.ts'
+import { createServiceClient } from '#core/service/service-client.ts'
 import { pauseDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
-import { type LocalApprovalRequest, toLine } from '#machine/device/control-protocol.ts'
+import { type ApprovalDecision, type LocalApprovalRequest, toLine } from '#machine/device/control-protocol.ts'
 import { journalFile, openOperationJournal } from '#machine/device/journal.ts'
 import { isRunning } from '#machine/lock-holder.ts'
+import { abortable } from '#shared/abortable.ts'
 import { pause } from '#shared/clock.ts'
 import { createControlServer } from '../src/runtime/device-service/control/server.ts'
 import { agentId, lendComputer, type LentComputer } from './testing/lent-computer.ts'
@@ -239,16 +244,41 @@ test('a service that does not listen is ended all the same', async () => {
   expect(isRunning(pid)).toBe(false)
 })
 
-test('a service that is slow for some seconds keeps its owner, and so what it works on', async () => {
+test('a service that is slow for some seconds keeps its owner, its question and the answer', async () => {
   const computer = await lendComputer()
+  const { profile, token, binding, target, project } = computer
   const lease = await connect(computer)
+  await computer.allow('projects', [], project)
   const pid = await computer.start()
+  const session = { token: 'token', userId: 'usr_ada', organizationId: binding.organizationId }
+  const access = createLocalDeviceAccess({
+    binding,
+    session,
+    target,
+    profile,
+    token,
+    api: createDeviceApi(createServiceClient(profile.apiOrigin, fetch), session),
+    credentials: () => session,
+    signal: new AbortController().signal,
+  })
+  const answer = Promise.withResolvers<ApprovalDecision>()
+  const prompt = vi.fn((_: LocalApprovalRequest, signal: AbortSignal) => abortable(signal, () => answer.promise))
+  const watcher = createLocalApprovalWatcher(access, { setup: async () => null, prompt })
+  const watched = watcher.watch().catch(() => undefined)
+  const outcome = computer.run('echo', 'hi')
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce(), 10_000)
+
   process.kill(pid, 'SIGSTOP')
-  // A renewal of the owner has failed by then.
-  await pause(6_000)
+  // A renewal of the owner has failed by then, and a look at the question.
+  await pause(4_000)
+  answer.resolve('once')
+  await pause(3_000)
   process.kill(pid, 'SIGCONT')
-  expect(await vi.waitFor(() => computer.ask('status'), 10_000)).toMatchObject({ status: { pid } })
+  expect(await outcome).toMatchObject({ state: 'completed' })
+  expect(prompt).toHaveBeenCalledOnce()
   expect(lease.alive).toBe(true)
+  await watcher.close()
+  await watched
 })
 
 test('a service that is ending already is waited for, whatever it answers', async () => {

@@ -26,7 +26,8 @@ export interface LocalApprovalWatcher {
 }
 
 const pollMs = 500
-const authorizeTimes = 10
+/** The device service may still be on its way to the cloud, which takes long on a busy machine. */
+const authorizeTimes = 60
 const longestPromptMs = 30_000
 
 function checkRoots(roots: readonly string[]): void {
@@ -103,10 +104,17 @@ export function createLocalApprovalWatcher(
     const remaining = Math.max(1, Math.min(longestPromptMs, request.expiresAt - clock.now()))
     const limit = AbortSignal.any([signal, lifetime, AbortSignal.timeout(remaining)])
     const decision = await questions.prompt(request, limit)
-    limit.throwIfAborted()
-    check()
-    // It may have given way to another one that looks the same.
-    if ((await access.next())?.id === request.id) await access.decide(request.id, decision)
+    for (;;) {
+      limit.throwIfAborted()
+      check()
+      try {
+        // It may have given way to another one that looks the same.
+        if ((await access.next())?.id === request.id) await access.decide(request.id, decision)
+        return
+      } catch (error) {
+        if (!(error instanceof SilentDeviceService)) throw error
+      }
+    }
   }
 
   function open(request: LocalApprovalRequest): void {
@@ -122,7 +130,15 @@ export function createLocalApprovalWatcher(
   }
 
   async function look(): Promise<void> {
-    const request = await access.next()
+    let request: LocalApprovalRequest | null
+    try {
+      request = await access.next()
+    } catch (error) {
+      check()
+      if (isServiceAbsent(error)) throw error
+      // A slow service still waits for the answer.
+      return
+    }
     check()
     if (prompt && prompt.id !== request?.id) await endPrompt()
     if (request && !prompt && request.expiresAt > clock.now()) open(request)
