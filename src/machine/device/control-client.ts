@@ -22,9 +22,9 @@ import { clearSavedTarget } from './target-store.ts'
 
 const idleLimitMs = 2_000
 const setupLimitMs = 60_000
+/** The service waits a little longer for a silent owner. */
+const patienceMs = 12_000
 const exitLimitMs = 10_000
-/** A service that is ending has hung up already, and still writes down how its commands ended. */
-const endingMs = 6_000
 
 /** No device service of this profile runs. */
 export const isServiceAbsent = (error: unknown): boolean =>
@@ -124,6 +124,27 @@ export async function sendControlRequest(
   return exchange(profile, token, method)
 }
 
+/**
+ * For whoever ends a silent service, or gives up what it was to do: a busy machine makes everybody slow, and a command
+ * may be at work there. The signal ends the patience only.
+ */
+export async function askPatiently(
+  profile: DeviceProfile,
+  token: string,
+  method: ControlMethod,
+  signal?: AbortSignal,
+): Promise<ControlResult> {
+  const deadline = performance.now() + patienceMs
+  for (;;) {
+    try {
+      return await sendControlRequest(profile, token, method)
+    } catch (error) {
+      const isSlow = error instanceof SilentDeviceService && performance.now() < deadline
+      if (!isSlow || signal?.aborted) throw error
+    }
+  }
+}
+
 const isOtherProcess = (pid: unknown): pid is number =>
   Number.isSafeInteger(pid) && (pid as number) >= 1 && pid !== process.pid
 
@@ -142,9 +163,12 @@ export async function waitForProcessExit(pid: number): Promise<void> {
   throw new Error('Device helper is still shutting down')
 }
 
-/** A service that has vanished leaves open operations behind, and its target when it was to forget it. */
+/**
+ * A service that has vanished leaves open operations behind, and its target when it was to forget it. One that is ending
+ * has hung up already, and still writes down how its commands ended.
+ */
 async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop'): Promise<void> {
-  const journal = await openOperationJournal(journalFile(profile), endingMs)
+  const journal = await openOperationJournal(journalFile(profile), patienceMs)
   try {
     if (method === 'stop') await clearSavedTarget(profile)
   } finally {
@@ -154,7 +178,7 @@ async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop'):
 
 async function shutDown(profile: DeviceProfile, token: string, method: 'pause' | 'stop'): Promise<void> {
   try {
-    const result = await sendControlRequest(profile, token, method)
+    const result = await askPatiently(profile, token, method)
     if (!result.ok || !isOtherProcess(result.status.pid)) {
       throw new Error('Could not confirm the device helper shutdown')
     }

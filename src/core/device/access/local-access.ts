@@ -1,5 +1,5 @@
 import { type DeviceBinding, isSameBinding } from '#machine/device/binding.ts'
-import { sendControlRequest } from '#machine/device/control-client.ts'
+import { askPatiently, sendControlRequest } from '#machine/device/control-client.ts'
 import type {
   ApprovalDecision,
   ControlMethod,
@@ -86,9 +86,12 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
     if (!isSame) throw new Error('Your sign-in changed. Reconnect this computer.')
   }
 
-  async function call(method: ControlMethod): Promise<Extract<ControlResult, { readonly ok: true }>> {
+  async function call(
+    method: ControlMethod,
+    ask = sendControlRequest,
+  ): Promise<Extract<ControlResult, { readonly ok: true }>> {
     assertCurrent()
-    const result = await sendControlRequest(profile, token, method)
+    const result = await ask(profile, token, method)
     assertCurrent()
     if (!result.ok) {
       const isSetup = typeof method === 'object' && ['local.configure', 'local.preview'].includes(method.kind)
@@ -126,7 +129,9 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
       grantId,
       revision,
     }))
-    await call({ kind, binding, roots, access, ...(agents.length > 0 && { trustedAgents: agents }) })
+    // Whoever takes everything back wants it now, and what an agent runs may be what makes the service slow.
+    const ask = roots.length > 0 ? askPatiently : sendControlRequest
+    await call({ kind, binding, roots, access, ...(agents.length > 0 && { trustedAgents: agents }) }, ask)
   }
 
   return {
@@ -138,7 +143,10 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
       const { codexRelay } = await call({ kind: 'local.codex-relay', binding, threadId, sourceId })
       return codexRelay === undefined || codexRelay === null ? null : { binding, saved: codexRelay }
     },
-    computer: async (enabled) => (await call({ kind: 'local.computer', binding, enabled })).status.local ?? null,
+    async computer(enabled) {
+      const { status } = await call({ kind: 'local.computer', binding, enabled }, askPatiently)
+      return status.local ?? null
+    },
     status: async () => (await call('status')).status.local ?? null,
     previewConfiguration: (setup) => setUp('local.preview', { ...setup, access: 'projects' }),
     configure: (setup) => setUp('local.configure', setup),
@@ -153,7 +161,7 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
     },
     async cancelSetup(access) {
       assertNotRemoved(profile)
-      const { ok } = await sendControlRequest(profile, token, { kind: 'local.configure', binding, roots: [], access })
+      const { ok } = await askPatiently(profile, token, { kind: 'local.configure', binding, roots: [], access })
       if (!ok) throw new Error('Could not remove unfinished local permissions')
     },
     async track(event) {

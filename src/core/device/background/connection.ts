@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readBackgroundDigest } from '#machine/device/background-consent.ts'
 import { isSameBinding } from '#machine/device/binding.ts'
-import { sendControlRequest, stopDeviceService } from '#machine/device/control-client.ts'
+import { askPatiently, stopDeviceService } from '#machine/device/control-client.ts'
 import type { ControlMethod } from '#machine/device/control-protocol.ts'
 import { activeRemoval, assertNotRemoved } from '#machine/device/maintenance.ts'
 import type { LocalComputerStatus } from '#shared/device-status.ts'
@@ -69,7 +69,7 @@ export async function openBackgroundConnection(options: BackgroundOptions): Prom
 
   async function readComputer(method: ControlMethod): Promise<LocalComputerStatus | null> {
     signal.throwIfAborted()
-    const result = await sendControlRequest(profile, token!, method)
+    const result = await askPatiently(profile, token!, method, signal)
     signal.throwIfAborted()
     if (!result.ok) throw new Error('Computer control status is unavailable')
     const { local } = result.status

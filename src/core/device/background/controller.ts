@@ -47,7 +47,8 @@ export interface BackgroundStartupController {
   reconcile(): Promise<void>
 }
 
-const stateLimitMs = 20_000
+/** As long as the service itself may take to start on a busy machine. */
+const stateLimitMs = 60_000
 const stateAgainMs = 200
 const recordLimitMs = 5_000
 

@@ -1,6 +1,6 @@
 import { createNodeHostIdentityV1 } from '#machine/device/host-identity.ts'
 import { loadNativeIdentity } from '#machine/device/identity.ts'
-import { sendControlRequest } from '#machine/device/control-client.ts'
+import { askPatiently } from '#machine/device/control-client.ts'
 import {
   activeRemoval,
   assertChannelGeneration,
@@ -128,7 +128,7 @@ export async function connectDevice(
   await ensureService(context, service, attempt)
   try {
     const intent = await current(attempt, askForTarget(api, registration, signal))
-    const { ok } = await current(attempt, sendControlRequest(profile, token, { kind: 'connect', intent }))
+    const { ok } = await current(attempt, askPatiently(profile, token, { kind: 'connect', intent }, signal))
     if (!ok) throw new Error('Could not connect this computer')
     const { userId, organizationId } = session
     const binding = bindingOf(registration, organizationId)

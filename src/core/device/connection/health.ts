@@ -1,4 +1,4 @@
-import { isServiceAbsent, sendControlRequest } from '#machine/device/control-client.ts'
+import { askPatiently, isServiceAbsent, sendControlRequest } from '#machine/device/control-client.ts'
 import type { DeviceServiceStatus } from '#machine/device/control-protocol.ts'
 import type { DeviceControlState } from '#shared/device-status.ts'
 import { createDeviceApi } from '../registry/device-api.ts'
@@ -50,7 +50,7 @@ export function createConnectionHealth(
       const device = owned()
       if (!device) return false
       try {
-        const result = await sendControlRequest(profile, device.service.token, 'status')
+        const result = await askPatiently(profile, device.service.token, 'status', device.lifetime.signal)
         if (!result.ok) throw new Error('Could not read this computer connection')
         return result.status.controllers.background
       } catch (error) {

@@ -1,7 +1,7 @@
 import { isDigest } from '#machine/digest.ts'
 import type { DeviceBinding } from '#machine/device/binding.ts'
 import { validateComputerObservation } from '#machine/device/computer-observation.ts'
-import { sendControlRequest, SilentDeviceService, waitForProcessExit } from '#machine/device/control-client.ts'
+import { askPatiently, waitForProcessExit } from '#machine/device/control-client.ts'
 import {
   type ControlMethod,
   type DeviceServiceStatus,
@@ -57,8 +57,6 @@ export async function releaseService(lease: OwnerLease): Promise<void> {
 }
 
 const refused = 'This helper does not support managed background operation'
-/** The service waits a little longer for a silent owner. */
-const patienceMs = 12_000
 
 export async function openOwnerLease(options: OwnerLeaseOptions): Promise<OwnerLease> {
   const { profile, token, role, id, optIn, binding } = options
@@ -91,7 +89,7 @@ export async function openOwnerLease(options: OwnerLeaseOptions): Promise<OwnerL
       ...(role === 'background' && { optIn: optIn! }),
       ...(observed && { computer: observed }),
     }
-    const result = await sendControlRequest(profile, token, method)
+    const result = await askPatiently(profile, token, method, isRelease ? undefined : signal)
     const controllers = result.ok ? (result.status.controllers as DeviceServiceStatus['controllers'] | undefined) : null
     if (!result.ok || !controllers || (!isRelease && controllers[role] !== true)) throw new Error(refused)
     if (!isRelease) {
@@ -117,15 +115,13 @@ export async function openOwnerLease(options: OwnerLeaseOptions): Promise<OwnerL
   let isAlive = true
   let renewal: Promise<void> | null = null
 
-  async function renew(deadline = performance.now() + patienceMs): Promise<void> {
+  async function renew(): Promise<void> {
     try {
       assertCurrent()
       await send('owner.renew')
       assertCurrent()
     } catch (error) {
       if (!isAlive) return
-      // A busy machine makes everybody slow, and a command may be at work there.
-      if (error instanceof SilentDeviceService && performance.now() < deadline) return renew(deadline)
       stop()
       ignoreFailure(closeComputer())
       try {

@@ -1,6 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import { ForeignEndpoint, isServiceAbsent, sendControlRequest } from '#machine/device/control-client.ts'
+import { askPatiently, ForeignEndpoint, isServiceAbsent } from '#machine/device/control-client.ts'
 import { assertControlToken, type DeviceServiceStatus } from '#machine/device/control-protocol.ts'
 import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile.ts'
 import { isObject } from '#shared/checks.ts'
@@ -59,7 +59,7 @@ function deliver(service: Service, { channel, apiOrigin, appData, token }: Servi
 
 async function confirmReady(service: Service, profile: DeviceProfile, token: string): Promise<DeviceServiceStatus> {
   await readReadiness(service.stdout)
-  const result = await sendControlRequest(profile, token, 'status').catch((cause: unknown) => {
+  const result = await askPatiently(profile, token, 'status').catch((cause: unknown) => {
     throw new Error('Device startup authentication failed', { cause })
   })
   if (!result.ok || result.status.pid !== service.pid) throw new Error('Device startup identity mismatch')
@@ -77,7 +77,7 @@ async function findWinner(
   const deadline = performance.now() + winnerLimitMs
   while (!ended.aborted) {
     try {
-      const result = await sendControlRequest(profile, token, 'status')
+      const result = await askPatiently(profile, token, 'status', ended)
       if (result.ok) return result.status
     } catch (error) {
       if (!isServiceAbsent(error)) throw new Error('Device startup authentication failed', { cause: error })
@@ -143,7 +143,7 @@ export async function ensureDeviceService(start: ServiceStart): Promise<DeviceSe
   start.signal.throwIfAborted()
   const profile = createDeviceProfile(start)
   try {
-    const result = await sendControlRequest(profile, start.token, 'status')
+    const result = await askPatiently(profile, start.token, 'status', start.signal)
     if (!result.ok) throw new Error('Device service refused status')
     return result.status
   } catch (error) {
