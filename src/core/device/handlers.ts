@@ -95,8 +95,8 @@ export function createDeviceHandlers(core: CoreServices, parts: DeviceParts): No
 
   async function recheck(): Promise<boolean> {
     const isRevoked = isAllowed() && !connection.busy && (await connection.isRevoked())
-    // The window may have been closed meanwhile.
-    if (isRevoked && isAllowed()) {
+    // Meanwhile the window may have been closed, or the person connects it again already.
+    if (isRevoked && isAllowed() && !connection.busy) {
       // Nothing here leads back to a registration that was removed, so the computer is free to be connected again.
       await connection.reset(consent.close())
       changed()

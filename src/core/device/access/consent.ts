@@ -17,7 +17,7 @@ export function createConsent(options: {
   /** The quit waits for it. */
   track(work: Promise<unknown>): void
 }): Consent {
-  let open: { readonly deviceId: string; readonly watcher: LocalApprovalWatcher } | null = null
+  let open: { readonly access: LocalDeviceAccess; readonly watcher: LocalApprovalWatcher } | null = null
 
   function close(): Promise<void> {
     const closed = open?.watcher.close() ?? Promise.resolve()
@@ -28,20 +28,20 @@ export function createConsent(options: {
 
   return {
     get deviceId() {
-      return open?.deviceId ?? null
+      return open?.access.deviceId ?? null
     },
     get watcher() {
       return open?.watcher ?? null
     },
     restore(deviceId) {
       if (deviceId === null) return ignoreFailure(close())
-      if (options.isLeaving() || open?.deviceId === deviceId) return
-      const access = options.find(deviceId)
-      if (!access) return
+      const access = options.isLeaving() ? null : options.find(deviceId)
+      // Connected anew, the same device has another one.
+      if (!access || access === open?.access) return
       // Two that watch would ask everything twice.
       ignoreFailure(close())
       const watcher = createLocalApprovalWatcher(access, options.questionsFor(access))
-      open = { deviceId, watcher }
+      open = { access, watcher }
       ignoreFailure(watcher.watch())
     },
     close,
