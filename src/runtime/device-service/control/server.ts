@@ -13,7 +13,8 @@ import type { DeviceProfile } from '#machine/device/profile.ts'
 import { isDigest } from '#machine/digest.ts'
 import { fitting } from './answer-size.ts'
 
-const handshakeMs = 2_000
+/** Whoever asks may stand still for a while on a busy machine. */
+const handshakeMs = 10_000
 
 export interface Answer {
   readonly result: ControlResult
