@@ -44,6 +44,37 @@ test('agents that need the person are answered or put aside without the mouse', 
   await screen.waitFor({ state: 'detached' })
 })
 
+test('whoever comes for a request finds it, however much was said since', async () => {
+  const house = await buildHouse()
+  const mate = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Second Mate')!
+  const { messages } = mate.conversations.get('main')!
+  const last = messages.at(-1)!
+  for (let berth = 0; berth < 40; berth++) {
+    const text = `Berth ${berth} is free.\n\nSo is the next one.`
+    messages.push({ ...last, id: `msg_berth_${berth}`, text, parts: [{ id: 'text', type: 'text', text }] })
+  }
+  const app = await house.start()
+  const { page } = app
+  await call(app, 'signIn')
+  const request = page.getByRole('region', { name: 'Archive Atlas (@atlas)?' })
+  // The second time everything is known already.
+  for (let visit = 0; visit < 2; visit++) {
+    await page.getByRole('button', { name: /^Mission Control/ }).click()
+    await page
+      .getByRole('region', { name: 'Needs you' })
+      .getByRole('button', { name: /^Second Mate/ })
+      .click()
+    await page.getByRole('article', { name: 'Second Mate: Wants your approval' }).waitFor()
+    await page.keyboard.press('Enter')
+    const hasFocus = () => request.evaluate((card) => card.parentElement === document.activeElement)
+    await eventually(async () => expect(await hasFocus()).toBe(true))
+    const { y } = (await request.boundingBox())!
+    expect(y).toBeGreaterThan(60)
+    expect(y).toBeLessThan(120)
+    await page.getByRole('button', { name: 'Scroll to end' }).click()
+  }
+})
+
 test('a minimised window asks for nothing, and the map for three cards at once', async () => {
   const house = await buildHouse()
   const desktop = await house.openDesktop()
@@ -80,7 +111,7 @@ test('an app opens beside the agent that made it, and shows what is published an
   const app = await house.start()
   await call(app, 'signIn')
   const { page } = app
-  await page.getByRole('button', { name: 'Apps', exact: true }).click()
+  await page.getByTitle('Apps your agents built').click()
   await page.getByRole('button', { name: /^Fare board/ }).click()
   await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
   const loads = () => site.told.filter((text) => text === 'bridge undefined').length

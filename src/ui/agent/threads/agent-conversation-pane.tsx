@@ -1,5 +1,7 @@
 import type { QueryClient } from '@tanstack/query-core'
-import { useMemo, useSyncExternalStore } from 'react'
+import { useMemo, useState, useSyncExternalStore } from 'react'
+import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import { createSteadyView } from '#ui/conversation/transcript/model/steady-view.ts'
@@ -13,6 +15,11 @@ import { useConversationRequests, useSharedOffers } from './use-requests.tsx'
 import { useWorkflowViews } from '../workflows/conversation-views.tsx'
 import { type ConversationSelection, createMessageImageFetchers } from './message-image-fetchers.ts'
 import { createPullRequestLookup } from './pull-request-lookup.ts'
+
+const RequestSeeker = lateComponent(async () => (await import('./request-seeker.tsx')).RequestSeeker, {
+  isRare: true,
+  isOptional: true,
+})
 
 /** What the pane reads from the conversation itself. */
 type OwnOptions =
@@ -28,6 +35,7 @@ type OwnOptions =
   | 'libraryImages'
   | 'pullRequests'
   | 'renderRequest'
+  | 'sought'
   | 'appLogoSource'
   | 'offers'
   | 'renderWorkflowRun'
@@ -44,6 +52,8 @@ export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, O
   conversation: ConversationClient
   /** Takes the person to the composer. */
   onWriteMessage?: (() => void) | undefined
+  /** The person came for what the agent asks. */
+  seeksRequest?: boolean
 }
 
 /** The live conversation with a hosted agent. Its host keys it by selection and viewer. */
@@ -54,11 +64,12 @@ export function AgentConversationPane({
   viewerId,
   conversation,
   onWriteMessage,
+  seeksRequest = false,
   ...options
 }: AgentConversationPaneProps) {
   const readView = useMemo(() => createSteadyView(conversation.getSnapshot), [conversation])
   const view = useSyncExternalStore(conversation.subscribe, readView)
-  const { run, model, thread, older_cursor } = view.conversation
+  const { run, model, thread, older_cursor, pending_question, waiting_runs } = view.conversation
   const ownMessages = useMemo(() => withFailedReply(run, view.messages), [run, view.messages])
   const messages = useDebugLines(ownMessages, api, { organizationId, agentId, conversationId })
   const images = useMemo(
@@ -78,6 +89,9 @@ export function AgentConversationPane({
     membershipId,
     writeMessage: onWriteMessage,
   })
+  // These wait at the end, where the conversation opens.
+  const isSeeking = seeksRequest && !pending_question && !waiting_runs?.length
+  const [sought] = useState(() => createSnapshotStore<string | null>(null))
   useUiActions(conversation, options.agent?.name ?? 'Agent')
   const offers = useSharedOffers(requests, messages, {
     onOpenLink: options.onOpenLink,
@@ -99,6 +113,7 @@ export function AgentConversationPane({
       {...workflows}
       pullRequests={useSyncExternalStore(pullRequests.subscribe, pullRequests.getSnapshot)}
       renderRequest={requests.render}
+      sought={sought}
       appLogoSource={integrationLogoUrl}
       offers={offers.cards}
       notice={
@@ -112,6 +127,13 @@ export function AgentConversationPane({
             <Callout role="alert" tone="warning">
               Saved confirmation decisions could not be restored. Reload when local storage is available.
             </Callout>
+          )}
+          {isSeeking && requests.store && (
+            <RequestSeeker
+              fallback={null}
+              store={requests.store}
+              {...{ conversation, sought, onSought: options.onSought }}
+            />
           )}
           {options.notice}
         </>

@@ -6,6 +6,7 @@ import type { WorkspaceController, WorkspaceSnapshot } from './types.ts'
 
 type ScreenOperations = Pick<
   WorkspaceController,
+  | 'endRequestSearch'
   | 'setConversationObscured'
   | 'selectLocalAgent'
   | 'forgetLocalAgent'
@@ -38,6 +39,7 @@ export function createScreens(state: ControllerState): ScreenOperations {
   }
 
   return {
+    endRequestSearch: () => state.publish({ seeksRequest: false }),
     setConversationObscured(isObscured) {
       if (state.isObscured === isObscured) return
       state.isObscured = isObscured

@@ -137,7 +137,7 @@ export function createSelection(
   }
 
   const select: WorkspaceController['selectAgent'] = async (requestedId = null, options = {}) => {
-    const { keepCreationOpen = false, keepScreens = false, recordHistory = true } = options
+    const { keepCreationOpen = false, keepScreens = false, recordHistory = true, seeksRequest = false } = options
     const { organizationId, page: shown, conversationId: shownConversation, creating } = state.getSnapshot()
     const { cache } = state
     if (!cache || organizationId === null) return
@@ -154,6 +154,7 @@ export function createSelection(
       creating: creating && keepCreationOpen,
       localAgentId: null,
       localCreation: false,
+      seeksRequest,
     }
     let selection = enter(requestedId, conversationId, reusedPage, keepScreens ? {} : centre)
     if (requestedId !== null) saveQuietly(cache.saveSelection(requestedId, conversationId), 'Selection')

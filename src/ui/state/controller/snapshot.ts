@@ -38,6 +38,7 @@ export const emptyWorkspace: WorkspaceSnapshot = {
   storeOpen: false,
   missionControlOpen: false,
   appsOpen: false,
+  seeksRequest: false,
   canGoBack: false,
   canGoForward: false,
 }

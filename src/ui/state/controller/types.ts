@@ -76,6 +76,8 @@ export interface WorkspaceSnapshot extends ComposerValues {
   readonly storeOpen: boolean
   readonly missionControlOpen: boolean
   readonly appsOpen: boolean
+  /** The person came for what the agent asks, and has not seen it yet. */
+  readonly seeksRequest: boolean
   readonly canGoBack: boolean
   readonly canGoForward: boolean
 }
@@ -88,6 +90,8 @@ export interface SelectAgentOptions {
   /** Else the one that was last open. */
   readonly conversationId?: string
   readonly recordHistory?: boolean
+  /** Opens the conversation at the request that waits, and not at its end. */
+  readonly seeksRequest?: boolean
 }
 
 export interface WorkspaceController {
@@ -114,6 +118,8 @@ export interface WorkspaceController {
   goBack(): void
   goForward(): void
 
+  /** The request is in view, or the person goes on without it. */
+  endRequestSearch(): void
   /** Whether something covers the conversation. */
   setConversationObscured(isObscured: boolean): void
   selectLocalAgent(agentId: string, recordHistory?: boolean): void

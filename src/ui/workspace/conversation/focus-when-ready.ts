@@ -1,4 +1,4 @@
-import { isLeftWithFocus } from '#ui/base/kit/core/focus-place.ts'
+import { focusPlace, isLeftWithFocus } from '#ui/base/kit/core/focus-place.ts'
 
 const patienceMs = 4000
 
@@ -46,4 +46,10 @@ export function focusWhenReady(anchor: Element, findTarget: () => HTMLElement | 
   }
   running.set(page, stop)
   return stop
+}
+
+/** Gives the focus to what the person came for, whatever was to get it. */
+export function focusNow(place: HTMLElement): void {
+  running.get(place.ownerDocument)?.()
+  focusPlace(place)
 }

@@ -4,6 +4,7 @@ import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
 import { focusComposer } from './composer-focus.ts'
+import { focusNow } from './focus-when-ready.ts'
 import { showConversation } from './show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
@@ -22,9 +23,17 @@ export function OpenConversation() {
   const activity = useShell(({ conversation }) => conversation?.reasoning ?? null)
   const isLoadingOlder = useShell((snapshot) => snapshot.loadingOlder)
   const olderError = useShell((snapshot) => snapshot.olderError)
+  const seeksRequest = useShell((snapshot) => snapshot.seeksRequest)
   const openLink = useOpenLink()
   const openThread = useCallback(
     (agentId: string, threadId: string) => showConversation(workspace, agentId, threadId),
+    [workspace],
+  )
+  const endSeek = useCallback(
+    (place?: HTMLElement) => {
+      workspace.endRequestSearch()
+      if (place) focusNow(place)
+    },
     [workspace],
   )
   if (!agent || !client || !queryClient || organizationId === null || viewerId === null) return null
@@ -52,6 +61,8 @@ export function OpenConversation() {
       onOpenLink={openLink}
       onOpenThread={openThread}
       onWriteMessage={focusComposer}
+      seeksRequest={seeksRequest}
+      onSought={endSeek}
       fetchSourcePreview={api.conversations.preview}
     />
   )

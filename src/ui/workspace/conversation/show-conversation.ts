@@ -1,5 +1,5 @@
 import { mainConversation } from '#shared/keys.ts'
-import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import type { SelectAgentOptions, WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { centreViewOf } from '../centre-view.ts'
 import { focusComposer } from './composer-focus.ts'
 
@@ -20,10 +20,11 @@ export function showConversation(
   workspace: WorkspaceController,
   agentId: string,
   conversationId: string = mainConversation,
+  options: Pick<SelectAgentOptions, 'seeksRequest'> = {},
 ): void {
   const snapshot = workspace.getShellSnapshot()
   // Opened anew, it would be read again, and the uploads of its composer would end.
   const isThere = isShown(snapshot, agentId, conversationId) && conversationError(snapshot) === null
-  if (!isThere) void workspace.selectAgent(agentId, { conversationId })
+  if (!isThere) void workspace.selectAgent(agentId, { ...options, conversationId })
   focusComposer(agentId)
 }

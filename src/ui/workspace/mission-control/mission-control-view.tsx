@@ -97,6 +97,8 @@ export function MissionControlView({
       const next = chooseCard(latest.current.deck, latest.current.digest, agentId)
       if (!next) return onOpen(agentId)
       setDeck(next)
+      // As after a choice of a bucket: Enter opens the card, and does not press the row again.
+      if (!document.activeElement?.matches(':focus-visible')) section.current?.focus({ preventScroll: true })
       stage.current?.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
     },
     [onOpen],

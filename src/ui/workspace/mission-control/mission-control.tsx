@@ -51,9 +51,10 @@ function OpenMissionControl({ triage, data, snapshot: { digest, mains } }: OpenM
       const item = latest.current.items.find((one) => one.agentId === agentId)
       // It was put under "Done" because it needs no answer, and still the person looks.
       if (item?.filtered && item.at) triage.memory.relevance.feedback(agentId, item.at, 'opened')
-      openThread(agentId, mainConversation)
+      const seeksRequest = item?.attention === 'approval' || item?.attention === 'question'
+      showConversation(workspace, agentId, mainConversation, { seeksRequest })
     },
-    [triage, openThread],
+    [triage, workspace],
   )
   const markSeen = useCallback(
     (item: AttentionItem, isOpened: boolean) => putAside(triage, data, api, item, isOpened),

@@ -5,6 +5,7 @@ import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import { Check } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
+import { useSoughtPlace } from '#ui/conversation/transcript/view/use-sought-place.ts'
 import { type WorkflowRun, workflowRun } from '#ui/state/api/workflow-records.ts'
 import { SentLine } from '../needs-you/sent-line.tsx'
 import { type OpenRunThread, WaitingRunCard } from '../needs-you/waiting-run.tsx'
@@ -27,6 +28,7 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
   const [answer, setAnswer] = useState<string | null>(null)
   const wasOpenRef = useRef(false)
   const run = given ?? found
+  const place = useSoughtPlace(part.run_id)
   const asksInWords = Boolean(run?.needs_you && run.finished_at && !(run.can_approve && run.checkpoint))
   /** The run as it asked last. */
   const [asking, setAsking] = useState<WorkflowRun | null>(null)
@@ -46,7 +48,7 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
   }
   const isElsewhere = run.conversation_id && run.conversation_id !== conversationId
   return (
-    <>
+    <div ref={place} className="flex w-full flex-col gap-3">
       {asking && (asksInWords || answer === null) && (
         <WaitingRunCard
           key={asking.finished_at}
@@ -66,7 +68,7 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
           </WorkflowRunDetails>
         </div>
       )}
-    </>
+    </div>
   )
 }
 

@@ -10,6 +10,8 @@ export interface FollowEnd extends ReadableStore<boolean> {
   followOnce(messageId: string): void
   /** Shows the end at once, for a conversation that has just been opened. */
   open(): void
+  /** Shows the beginning of something that stands further up, or the end if both are in view. */
+  openAt(place: HTMLElement): void
 }
 
 const tolerance = 2
@@ -70,7 +72,7 @@ function risingFrom(distance: number): [Keyframe[], KeyframeAnimationOptions] {
 export function createFollowEnd(): FollowEnd {
   const following = createSnapshotStore(true)
   const followed = new Set<string>()
-  let attached: { follow(): void; open(): void } | null = null
+  let attached: Pick<FollowEnd, 'follow' | 'open' | 'openAt'> | null = null
 
   const attach = (container: HTMLElement, column: HTMLElement) => {
     let frame = 0
@@ -247,6 +249,14 @@ export function createFollowEnd(): FollowEnd {
         following.set(true)
         jump()
       },
+      openAt(place) {
+        openedAt = performance.now()
+        // It stays in view while what stands below it finds its size.
+        clicked = { control: place, at: openedAt, top: topOf(place) }
+        following.set(true)
+        place.scrollIntoView({ block: 'start' })
+        jump()
+      },
     }
     return () => {
       attached = null
@@ -269,5 +279,6 @@ export function createFollowEnd(): FollowEnd {
       attached?.follow()
     },
     open: () => attached?.open(),
+    openAt: (place) => attached?.openAt(place),
   }
 }

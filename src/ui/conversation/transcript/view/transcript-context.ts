@@ -54,6 +54,10 @@ export interface RowOptions {
   renderAttachments?: ((message: PresentedMessage) => ReactNode) | undefined
   /** Stands below the first row of a message. */
   renderMessageNotice?: ((message: PresentedMessage) => ReactNode) | undefined
+  /** The request or the run that the reader came for, as soon as it is known. */
+  sought?: ReadableStore<string | null> | undefined
+  /** Gets its place when it is in view, or none when the reader goes on without it. */
+  onSought?: ((place?: HTMLElement) => void) | undefined
 }
 
 export interface RowContext extends RowOptions {

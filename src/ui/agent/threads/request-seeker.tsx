@@ -1,0 +1,49 @@
+import { useEffect, useLayoutEffect } from 'react'
+import type { SnapshotStore } from '#shared/snapshot-store.ts'
+import { standingOf } from '#ui/conversation/requests/standing.ts'
+import type { InteractionStore, InteractionStoreSnapshot } from '#ui/conversation/requests/store/types.ts'
+import type { RowOptions } from '#ui/conversation/transcript/view/transcript-context.ts'
+import type { ConversationClient } from '#ui/state/conversation/types.ts'
+
+/** The newest request or run that waits for the person. Null when none does, or as long as one has not been read. */
+function newestWaiting(conversation: ConversationClient, { entries }: InteractionStoreSnapshot): string | null {
+  const parts = conversation.getCanonicalMessages().flatMap((message) => message.parts ?? [])
+  for (const part of parts.toReversed()) {
+    if (part.type === 'workflow_run' && (part.run?.needs_you || part.run?.can_approve)) return part.run_id
+    if (part.type !== 'interaction') continue
+    const entry = entries.get(part.request_id)
+    const isUnread = !entry || (entry.interaction === null && entry.error === null)
+    if (isUnread) return null
+    if (standingOf(entry).isAsking) return part.request_id
+  }
+  return null
+}
+
+const readerInputs = ['wheel', 'pointerdown', 'keydown'] as const
+
+export interface RequestSeekerProps {
+  store: InteractionStore
+  conversation: ConversationClient
+  sought: SnapshotStore<string | null>
+  onSought: RowOptions['onSought']
+}
+
+/** Looks for what waits in a conversation, until it is there or the reader goes on by themselves. It shows nothing. */
+export function RequestSeeker({ store, conversation, sought, onSought }: RequestSeekerProps) {
+  useLayoutEffect(() => {
+    const look = () => sought.set(newestWaiting(conversation, store.getSnapshot()))
+    look()
+    const stopLooking = store.subscribe(look)
+    return () => {
+      stopLooking()
+      sought.set(null)
+    }
+  }, [store, conversation, sought])
+  useEffect(() => {
+    const seeking = new AbortController()
+    for (const type of readerInputs)
+      addEventListener(type, () => onSought?.(), { capture: true, passive: true, signal: seeking.signal })
+    return () => seeking.abort()
+  }, [onSought])
+  return null
+}
