@@ -3,6 +3,7 @@ import {
   type ReactNode,
   useEffect,
   useEffectEvent,
+  useReducer,
   useRef,
   useState,
   useSyncExternalStore,
@@ -46,6 +47,7 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
   const [markdown] = useState(saver.text)
   const [writer, setWriter] = useState<DocumentAuthor | null>(null)
   const isReplaying = useRef(false)
+  const [, readAgain] = useReducer((count: number) => count + 1, 0)
   const { threads, comments, merge } = useThreads(source)
   const { isAsking, close, keepEditing, discard } = useCloseGuard(saver)
   const shownError = draft.error?.isStale && draft.newer ? null : draft.error
@@ -76,12 +78,22 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
     await replay(newer)
   }
 
+  const loss = draft.newer ? saver.joinedWith(draft.newer).lost : ''
   async function keepMine(newer: NewerVersion): Promise<void> {
-    const both = saver.withTheirs()
+    const { markdown, lost } = saver.joinedWith(newer)
+    // The person has written on since, and would write over more than they have read.
+    if (lost !== loss) return readAgain()
     // The caret is put back only where it is in use.
     editor.current?.focus()
-    if (both !== null) await write(both, newer.author)
+    const isAlone = markdown === saver.text()
+    // It is saved as a whole, however far it has been written into the editor.
+    saver.follow(() => markdown)
     saver.keepMine()
+    try {
+      if (!isAlone) await write(markdown, newer.author)
+    } finally {
+      if (editor.current) saver.follow(editor.current.write)
+    }
   }
 
   const follow = useEffectEvent(() =>
@@ -175,7 +187,7 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
             {draft.newer && !writer && (
               <Notice
                 text={`${draft.newer.author.name} changed this document while your edits were saving.`}
-                detail={saver.changesOf(draft.newer)}
+                detail={loss && `“Keep mine” replaces this:\n${loss}`}
               >
                 <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
                   Discard mine and show theirs

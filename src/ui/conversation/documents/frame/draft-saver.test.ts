@@ -94,6 +94,19 @@ test.each(['before', 'after'])(
   },
 )
 
+test.each(['waits', 'has gone over theirs'])('joins both texts while the person’s last draft %s', async (fate) => {
+  const send = vi.fn(async (_: string, revision: number) => ({ version: revision + 4, revision: revision + 1 }))
+  const { saver, write, judge } = open(send)
+  write('old\n\nmine')
+  await saver.save()
+  write('old\n\nmine too')
+  if (fate !== 'waits') await saver.save()
+  const published = 'old, theirs\n\nmine'
+  judge(version(5, 2, published, fate === 'waits' ? published : 'old\n\nmine too'))
+  const { newer } = saver.state.getSnapshot()
+  expect(saver.joinedWith(newer!)).toEqual({ markdown: 'old, theirs\n\nmine too\n', lost: '' })
+})
+
 test('a draft that goes over a newer version leaves that version on offer', async () => {
   const send = vi.fn(async (_: string, revision: number) => ({ version: 5, revision: revision + 1 }))
   const { saver, write, judge } = open(send)

@@ -1,7 +1,7 @@
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
-import { changedText, joinTexts } from './join-texts.ts'
+import { type JoinedText, joinTexts } from './join-texts.ts'
 
 export const draftSaveDebounceMs = 800
 
@@ -15,8 +15,14 @@ export interface DocumentText extends SavedVersion {
   readonly markdown: string
 }
 
+/** A text as it stands with the service. */
+interface ServedText extends DocumentText {
+  /** What was published as this version, without anybody's draft. */
+  readonly published: string
+}
+
 /** What somebody else wrote while the person was writing. */
-export interface NewerVersion extends DocumentText {
+export interface NewerVersion extends ServedText {
   readonly author: DocumentAuthor
   /** The service has a draft over it. */
   readonly isCovered: boolean
@@ -50,14 +56,12 @@ export interface DraftSaver {
   save(): Promise<void>
   retry(): Promise<void>
   offer(newer: NewerVersion): void
-  /** What the offer says anew. */
-  changesOf(newer: NewerVersion): string
-  /** The person's text with what the offer changed in other places, or null where that cannot be told. */
-  withTheirs(): string | null
+  /** The person's text with what the offer changed in other places. */
+  joinedWith(newer: NewerVersion): JoinedText
   /** The person has read the offer, and has their own text saved over it. */
   keepMine(): void
   /** This version stands in the editor now. */
-  adopt(version: DocumentText & { readonly isCovered?: boolean }): void
+  adopt(version: ServedText & { readonly isCovered?: boolean }): void
   /** Forgets what the person wrote since the last save. */
   discard(): void
 }
@@ -71,6 +75,8 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
   const change = (next: Partial<DraftState>) => state.set({ ...state.getSnapshot(), ...next })
   let baseline: DocumentText = { version: start.version, revision: start.revision, markdown: start.markdown }
   let seenVersion = start.version
+  /** What others may have begun with: the last draft of the version that the person has seen, or that version. */
+  let shared = { draft: start.markdown, published: start.published }
   let read = () => baseline.markdown
   let isPending = false
   let isHalted = false
@@ -87,6 +93,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       try {
         const answer = await send(markdown, base.revision)
         baseline = { ...answer, markdown }
+        if (answer.version === seenVersion) shared = { ...shared, draft: markdown }
         const { newer } = state.getSnapshot()
         // The draft may lie over a version that the person has never seen: the offer stands.
         const isOpen = newer && (newer.version > seenVersion || isNewer(newer, answer))
@@ -136,17 +143,12 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       const { newer: known } = state.getSnapshot()
       if (known?.version !== newer.version || known.markdown !== newer.markdown) change({ newer })
     },
-    changesOf: ({ markdown }) => changedText(baseline.markdown, markdown),
-    withTheirs() {
-      const { newer } = state.getSnapshot()
-      // Drafts of one version follow each other, so theirs was begun on the text that is known here.
-      if (!newer || newer.isCovered || newer.version !== baseline.version) return null
-      return isNewer(newer, baseline) ? joinTexts(baseline.markdown, read(), newer.markdown) : null
-    },
+    joinedWith: ({ markdown }) => joinTexts([shared.draft, shared.published], read(), markdown),
     keepMine() {
       const { newer } = state.getSnapshot()
       if (!newer) return
       seenVersion = Math.max(seenVersion, newer.version)
+      shared = { draft: newer.markdown, published: newer.published }
       if (isNewer(newer, baseline)) {
         const { version, revision, markdown, isCovered } = newer
         baseline = { version, revision, markdown: isCovered ? baseline.markdown : markdown }
@@ -154,8 +156,9 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       change({ newer: null, error: null })
       changed()
     },
-    adopt({ version, revision, markdown, isCovered = false }) {
+    adopt({ version, revision, markdown, published, isCovered = false }) {
       seenVersion = version
+      shared = { draft: markdown, published }
       change({ newer: null })
       if (isCovered || isNewer(baseline, { version, revision })) changed()
       else baseline = { version, revision, markdown }

@@ -23,12 +23,12 @@ export function judgeVersion(found: DocumentVersion, { baseline, seenVersion, is
   const isOverwritten = isNewVersion && version <= baseline.version
   if (!isPending && !isOverwritten) {
     if (markdown === baseline.markdown) return { action: 'adopt' }
-    return { action: 'replay', newer: { version, revision, markdown, author, isCovered: false } }
+    return { action: 'replay', newer: { version, revision, markdown, published, author, isCovered: false } }
   }
   if (!isPending && published === baseline.markdown) return { action: 'adopt' }
   // The draft there may be the person's own, so theirs is what was published.
   const newer = isNewVersion
-    ? { version, revision, markdown: published, author: publisher, isCovered: markdown !== published }
-    : { version, revision, markdown, author, isCovered: false }
+    ? { version, revision, markdown: published, published, author: publisher, isCovered: markdown !== published }
+    : { version, revision, markdown, published, author, isCovered: false }
   return { action: 'offer', newer }
 }

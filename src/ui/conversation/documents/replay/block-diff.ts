@@ -1,3 +1,5 @@
+import { changedRanges } from './changed-ranges.ts'
+
 /** A block, or a part of one, as the editor serialises it. */
 export interface SerializedPiece {
   readonly type: string
@@ -14,22 +16,6 @@ export type BlockChange =
 /** Every reading mints new ids for the suggestions. */
 const signatureOf = (block: SerializedPiece): string =>
   JSON.stringify(block, (key, value: unknown) => (key === 'suggestionId' ? undefined : value))
-
-/** A table for more blocks than that would be slower than what it saves. */
-const maxTable = 4_000_000
-
-/** How many blocks both texts have in common from each place on. */
-function commonLengths(old: readonly string[], next: readonly string[]): Uint32Array {
-  const width = next.length + 1
-  const lengths = new Uint32Array((old.length + 1) * width)
-  for (let i = old.length - 1; i >= 0; i--)
-    for (let j = next.length - 1; j >= 0; j--)
-      lengths[i * width + j] =
-        old[i] === next[j]
-          ? lengths[(i + 1) * width + j + 1]! + 1
-          : Math.max(lengths[(i + 1) * width + j]!, lengths[i * width + j + 1]!)
-  return lengths
-}
 
 /** Pairs what went with what came, as far as the kinds of the blocks allow it. */
 function pair(deleted: readonly SerializedPiece[], inserted: readonly SerializedPiece[]): BlockChange[] {
@@ -48,36 +34,18 @@ function pair(deleted: readonly SerializedPiece[], inserted: readonly Serialized
 }
 
 export function diffBlocks(old: readonly SerializedPiece[], next: readonly SerializedPiece[]): BlockChange[] {
-  const [oldKeys, nextKeys] = [old.map(signatureOf), next.map(signatureOf)]
-  let start = 0
-  while (start < old.length && start < next.length && oldKeys[start] === nextKeys[start]) start++
-  let end = 0
-  while (end < Math.min(old.length, next.length) - start && oldKeys.at(-1 - end) === nextKeys.at(-1 - end)) end++
-  const [oldEnd, nextEnd] = [old.length - end, next.length - end]
-
-  const changes: BlockChange[] = Array.from({ length: start }, () => ({ type: 'keep' }))
-  const width = nextEnd - start + 1
-  const isTooLarge = width * (oldEnd - start + 1) > maxTable
-  const common = isTooLarge ? null : commonLengths(oldKeys.slice(start, oldEnd), nextKeys.slice(start, nextEnd))
-  const commonAt = (i: number, j: number) => common?.[(i - start) * width + j - start] ?? 0
-  let deleted: SerializedPiece[] = []
-  let inserted: SerializedPiece[] = []
-  const finishRun = () => {
-    changes.push(...pair(deleted, inserted))
-    deleted = []
-    inserted = []
+  const changes: BlockChange[] = []
+  let place = 0
+  const keepUntil = (end: number) => {
+    for (; place < end; place++) changes.push({ type: 'keep' })
   }
-  for (let i = start, j = start; i < oldEnd || j < nextEnd;) {
-    if (i < oldEnd && j < nextEnd && oldKeys[i] === nextKeys[j]) {
-      finishRun()
-      changes.push({ type: 'keep' })
-      i++
-      j++
-    } else if (j < nextEnd && (i >= oldEnd || commonAt(i, j + 1) >= commonAt(i + 1, j))) inserted.push(next[j++]!)
-    else deleted.push(old[i++]!)
+  for (const { start, end, nextStart, nextEnd } of changedRanges(old.map(signatureOf), next.map(signatureOf))) {
+    keepUntil(start)
+    changes.push(...pair(old.slice(start, end), next.slice(nextStart, nextEnd)))
+    place = end
   }
-  finishRun()
-  return [...changes, ...Array.from({ length: end }, () => ({ type: 'keep' }) as const)]
+  keepUntil(old.length)
+  return changes
 }
 
 export function textOfPiece({ type, text, children }: SerializedPiece): string {
