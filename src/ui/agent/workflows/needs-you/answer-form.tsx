@@ -45,7 +45,7 @@ export function RunAnswerForm({ access, runId, questionAt, onAnswered }: RunAnsw
         (run) => run.finished_at === questionAt,
         () => access.api.answerWorkflowRun({ ...access.call, runId, answer, questionAt }),
       )
-      setSent(isConfirmed ? 'Sent. The step is running again with your answer.' : `${answeredMeanwhileText}.`)
+      setSent(isConfirmed ? 'Sent. The step is running again with your answer.' : answeredMeanwhileText(answer))
       onAnswered(now)
     } catch (failure) {
       setError(errorText(failure, 'Your answer could not be sent.'))

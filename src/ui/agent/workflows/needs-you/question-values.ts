@@ -42,5 +42,6 @@ export const answersOf = (questions: readonly Question[], values: QuestionValues
   Object.fromEntries(questions.map((question) => [question.id, textsOf(valueOf(values, question))]))
 
 export const answeredText = (answer: string): string => `You answered “${answer}” · Continuing`
-/** The question waits no longer, and nobody knows whose answer it was. */
-export const answeredMeanwhileText = 'This was answered meanwhile'
+/** The question waits no longer, and nobody knows whose answer it was. What the person wrote stays, for them to copy. */
+export const answeredMeanwhileText = (answer: string): string =>
+  `This was answered meanwhile. Your answer was “${answer}”`

@@ -1,4 +1,3 @@
-import { dequal } from 'dequal/lite'
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
@@ -26,14 +25,9 @@ export interface NeedsYouStackProps extends CardProps {
 export function NeedsYouStack({ conversation, ...card }: NeedsYouStackProps) {
   const store = useMemo(() => createWaitingStore(conversation), [conversation])
   const waiting = useSyncExternalStore(store.subscribe, store.getSnapshot)
-  const [known, setKnown] = useState(waiting)
   const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set())
   const now = useMinuteClock()
-  const listed = new Set(waiting.map(({ key }) => key))
-  // What somebody answered or had begun to answer stays, also when the conversation no longer lists it.
-  const all = [...waiting, ...known.filter(({ key, type }) => type !== 'stopped' && !listed.has(key))]
-  if (!dequal(all, known)) setKnown(all)
-  const entries = all.filter(({ key }) => !dismissed.has(key))
+  const entries = waiting.filter(({ key }) => !dismissed.has(key))
   if (entries.length === 0) return null
   return (
     <div className="flex flex-col gap-3 empty:hidden">
@@ -43,7 +37,6 @@ export function NeedsYouStack({ conversation, ...card }: NeedsYouStackProps) {
           {...card}
           entry={entry}
           now={now}
-          isOver={!listed.has(entry.key)}
           onDismissed={() => setDismissed((keys) => new Set(keys).add(entry.key))}
         />
       ))}
@@ -54,13 +47,13 @@ export function NeedsYouStack({ conversation, ...card }: NeedsYouStackProps) {
 interface EntryCardProps extends CardProps {
   entry: WaitingEntry
   now: number
-  isOver: boolean
   onDismissed: () => void
 }
 
 function EntryCard(props: EntryCardProps) {
-  const { access, entry, conversationId, agentName, now, isOver, onOpenThread, onDismissed } = props
+  const { access, entry, conversationId, agentName, now, onOpenThread, onDismissed } = props
   const { api, call } = access
+  const { isOver } = entry
   /** A run that reports here has no other thread to open. */
   const openerOf = (run: WorkflowRun) => (run.conversation_id === conversationId ? undefined : onOpenThread)
   if (entry.type === 'run') {
@@ -108,7 +101,7 @@ function EntryCard(props: EntryCardProps) {
           () => api.read({ ...call, conversationId }),
           (record) => record?.pending_question?.id === id,
         )
-        return isConfirmed ? answeredText(words) : answeredMeanwhileText
+        return isConfirmed ? answeredText(words) : answeredMeanwhileText(words)
       }}
     />
   )

@@ -16,7 +16,7 @@ export interface WaitingRunCardProps {
   isOver?: boolean | undefined
   onOpenThread?: OpenRunThread | undefined
   onDismiss?: (() => Promise<unknown>) | undefined
-  /** Gets what there is to say about it. */
+  /** The run goes on with the person's answer. Gets what there is to say about it. */
   onAnswered?: ((text: string) => void) | undefined
 }
 
@@ -46,7 +46,8 @@ export function WaitingRunCard({ access, run, now, isOver, onOpenThread, onDismi
           (current) => current.finished_at === questionAt,
           () => access.api.answerWorkflowRun({ ...access.call, runId: id, answer, questionAt }),
         )
-        const text = isConfirmed ? answeredText(answer) : `${answeredMeanwhileText} · ${runStatusBadge(latest).label}`
+        if (!isConfirmed) return `${answeredMeanwhileText(answer)} · ${runStatusBadge(latest).label}`
+        const text = answeredText(answer)
         onAnswered?.(text)
         return text
       }}
