@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { wheelUnit } from '#shared/page-stream/pointer.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -28,6 +28,8 @@ export interface BrowserTabStripProps {
 
 export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, onRestore, ...props }: BrowserTabStripProps) {
   const row = useRef<HTMLDivElement>(null)
+  const stripId = useId()
+  const elementIdOf = (id: string) => `${stripId}-${encodeURIComponent(id)}`
   const selectedTab = () => row.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')
 
   const selectedTitle = tabs.find(({ id }) => id === selected)?.title
@@ -62,15 +64,18 @@ export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, onRestor
   return (
     <header className="desktop-window-control flex h-14 shrink-0 items-center gap-1 ps-2 pe-3">
       <Tabs variant="chip" value={selected} onValueChange={(id: string) => onSelect(id)} className="min-w-0">
+        {/* A list of tabs holds nothing else, and the buttons that close them stand in the same row. */}
+        <div role="tablist" aria-label="Browser tabs" aria-owns={tabs.map(({ id }) => elementIdOf(id)).join(' ')} />
         <TabsList
           ref={row}
-          aria-label="Browser tabs"
+          role="presentation"
           data-scroll-fade
           className="max-w-full shrink overflow-x-auto edge-fade"
         >
           {tabs.map((tab) => (
             <TabChip
               key={tab.id}
+              elementId={elementIdOf(tab.id)}
               tab={tab}
               isSelected={tab.id === selected}
               onSelect={() => onSelect(tab.id)}
@@ -100,18 +105,20 @@ export function BrowserTabStrip({ tabs, selected, onSelect, onCloseTab, onRestor
 }
 
 interface TabChipProps {
+  elementId: string
   tab: PaneTab
   isSelected: boolean
   onSelect: () => void
   onClose: () => void
 }
 
-function TabChip({ tab, isSelected, onSelect, onClose }: TabChipProps) {
+function TabChip({ elementId, tab, isSelected, onSelect, onClose }: TabChipProps) {
   const { icon, label } = locations[tab.location]
   const name = `${tab.title} (${label})`
   return (
     <div className="group/chip relative flex max-w-52 shrink-0">
       <Tab
+        id={elementId}
         value={tab.id}
         title={name}
         // The one that looks selected may have to be shown first.
