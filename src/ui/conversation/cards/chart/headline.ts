@@ -59,7 +59,7 @@ export function chooseHeadline(spec: ChartSpec, model: ChartModel, writeKey: Wri
   if (headline) {
     const { value, unit = unitOfY, delta, period, note = '' } = headline
     return {
-      value: formatChartValue(value, unit, { decimals: decimalsOf([value], 2, 12) }),
+      value: formatChartValue(value, unit, { decimals: decimalsOf([value]) }),
       delta: delta ? createDelta(delta.value, delta.kind, unit, y?.better) : null,
       period,
       note,

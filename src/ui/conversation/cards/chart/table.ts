@@ -35,7 +35,7 @@ function axisTitle({ type, grain, label }: ChartAxis): string {
 }
 
 function valueColumn(title: string, values: Values, unit: NumberFormat, blank?: string): Column {
-  const decimals = decimalsOf(values, 10, 12)
+  const decimals = decimalsOf(values, 10)
   return {
     title,
     cell(index) {
@@ -46,7 +46,7 @@ function valueColumn(title: string, values: Values, unit: NumberFormat, blank?: 
 }
 
 function rangeColumn(title: string, lows: Values, highs: Values, unit: NumberFormat): Column {
-  const decimals = decimalsOf([...lows, ...highs], 10, 12)
+  const decimals = decimalsOf([...lows, ...highs], 10)
   const write = (value: number) => formatChartValue(value, unit, { mode: 'full', decimals })
   return {
     title,
@@ -101,7 +101,6 @@ function scatterTable({ y }: ChartSpec, model: ScatterModel, zone: string | unde
     decimalsOf(
       points.filter((point) => point.series === series).map((point) => point.y),
       10,
-      12,
     ),
   )
   const write = (value: number, series: number) =>

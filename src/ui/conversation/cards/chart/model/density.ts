@@ -33,11 +33,7 @@ export function groupIntoSpans({ points, domain: [low, high], width, axis, unit,
 
   const inEach = (part: number) => spans.map((span) => (span.length > 0 ? quantile(span, part) : null))
   const medians = inEach(0.5)
-  const decimals = decimalsOf(
-    points.map(({ y }) => y),
-    2,
-    12,
-  )
+  const decimals = decimalsOf(points.map(({ y }) => y))
   const count = formatCount(points.length)
   return {
     form: 'series',

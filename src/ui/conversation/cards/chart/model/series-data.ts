@@ -67,7 +67,7 @@ function placeSeries(
     ranges: hasRanges ? { lows, highs } : null,
     incompleteFrom,
     last: lastIndex(values, incompleteFrom),
-    decimals: decimalsOf(values, 2, 12),
+    decimals: decimalsOf(values),
     tone: 'data',
     drawing: 'line',
     isStacked: false,

@@ -45,7 +45,6 @@ export function createKeyLabels(keys: readonly AxisValue[], axis: ChartAxis, vie
     const decimals = decimalsOf(
       keys.filter((key) => typeof key === 'number'),
       10,
-      12,
     )
     const write = (key: AxisValue) => (typeof key === 'number' ? formatDecimals(key, decimals) : key)
     return { short: write, long: write }

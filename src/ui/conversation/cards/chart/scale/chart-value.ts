@@ -83,12 +83,15 @@ export function formatTicks(ticks: readonly number[], unit: NumberFormat): strin
   return exact
 }
 
+/** What stands behind these digits comes from calculating, and from nobody's data. */
+const significantDigits = 12
+
 /** How many decimals the values have, as far as they are written. */
-export function decimalsOf(values: Iterable<number | null>, limit = 2, significant?: number): number {
+export function decimalsOf(values: Iterable<number | null>, limit = 2): number {
   let most = 0
   for (const value of values) {
     if (value === null || Number.isInteger(value)) continue
-    const text = String(significant ? Number(value.toPrecision(significant)) : value)
+    const text = String(Number(value.toPrecision(significantDigits)))
     const [digits = '', exponent = '0'] = text.split('e')
     most = Math.max(most, (digits.split('.')[1]?.length ?? 0) - Number(exponent))
     if (most >= limit) return limit
