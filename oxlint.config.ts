@@ -24,6 +24,16 @@ const agentFloors = [
   ['panel'],
 ]
 
+/** The same among the services of the core. */
+const coreFloors = [
+  ['bridge', 'roles'],
+  ['local-agents'],
+  ['device', 'browser'],
+  ['mac-computer', 'session', 'navigation', 'updates', 'window', 'web-views'],
+  ['cache'],
+  ['service', 'setup', 'runtime-archive', 'login-services'],
+]
+
 interface Forbidden {
   readonly regex: string
   readonly message: string
@@ -62,20 +72,22 @@ const importRule = (folder: string, allowed: readonly string[], more: readonly F
 
 const belowRoom = (place: number) => [...rooms.slice(place).map((room) => `ui/${room}`), 'shared', 'bridge']
 
-const agentRules = agentFloors.flatMap((floor, height) =>
-  floor.map((name) => {
-    const others = agentFloors
-      .slice(0, height + 1)
-      .flat()
-      .filter((other) => other !== name)
-    return importRule(`src/ui/agent/${name}`, belowRoom(rooms.indexOf('agent')), [
-      {
-        regex: `^((\\.\\./)+|#ui/agent/)(${others.join('|')})/`,
-        message: `${name} may import only what lies below it in agent/`,
-      },
-    ])
-  }),
-)
+/** Each folder of `area` imports only what `allowed` names, and from the floors below its own. */
+const floorRules = (area: string, floors: readonly (readonly string[])[], allowed: readonly string[]) =>
+  floors.flatMap((floor, height) =>
+    floor.map((name) => {
+      const others = floors
+        .slice(0, height + 1)
+        .flat()
+        .filter((other) => other !== name)
+      return importRule(`src/${area}/${name}`, allowed, [
+        {
+          regex: `^((\\.\\./)+|#${area}/)(${others.join('|')})/`,
+          message: `${name} may import only what lies below it in ${area}/`,
+        },
+      ])
+    }),
+  )
 
 export default defineConfig({
   plugins: ['typescript', 'import', 'react'],
@@ -92,6 +104,7 @@ export default defineConfig({
     ...Object.entries(areas).map(([area, below]) => importRule(`src/${area}`, [area, ...below])),
     importRule('src/ui', ['ui', 'shared', 'bridge']),
     ...rooms.map((room, place) => importRule(`src/ui/${room}`, belowRoom(place))),
-    ...agentRules,
+    ...floorRules('ui/agent', agentFloors, belowRoom(rooms.indexOf('agent'))),
+    ...floorRules('core', coreFloors, ['core', ...areas.core]),
   ],
 })

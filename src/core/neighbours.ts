@@ -1,17 +1,19 @@
 import type { BridgeEvents, EventName, OptionalOperations } from '#bridge/operations.ts'
 import type { BridgedRequest } from '#bridge/records.ts'
-import type { MainWindow, Platform } from '#platform/contract.ts'
+import type { MainWindow, PageCaller, Platform } from '#platform/contract.ts'
 import type { ChannelIdentity } from '#shared/channel-identity.ts'
-import type { BridgeHandler } from './bridge/answer-calls.ts'
-import type { LocalBrowserBridge } from './browser/views/local-browser-bridge.ts'
-import type { BrowserViews } from './browser/views/views.ts'
+import type { LocalBrowserBridge } from './web-views/local-browser-bridge.ts'
+import type { BrowserViews } from './web-views/views.ts'
 import type { ShippedRuntime } from './runtime-archive/pin.ts'
 import type { Fetch } from './service/platform-fetch.ts'
 import type { ServiceClient } from './service/service-client.ts'
 import type { OpenSocket } from './service/service-socket.ts'
 import type { SessionChangeSteps } from './session-change.ts'
-import type { SessionCredentials } from './session/credentials.ts'
+import type { SessionCredentials } from './service/credentials.ts'
 import type { ProtectedStorage } from './setup/protected-storage.ts'
+
+/** Arguments come from the page, so every handler checks its own. */
+export type BridgeHandler = (caller: PageCaller, ...args: readonly unknown[]) => unknown
 
 /** This computer as the signed-in person has connected it. */
 export interface OwnDevice {

@@ -1,7 +1,7 @@
 import type { AgentNotification, ConversationTarget } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
 import { agentIdPattern } from '#shared/id-patterns.ts'
-import type { ReadCredentials } from './session/credentials.ts'
+import type { ReadCredentials } from './service/credentials.ts'
 import type { Toast } from './toast.ts'
 
 interface NotificationCollaborators {

@@ -1,10 +1,9 @@
 import type { OptionalOperations, WindowOperations } from '#bridge/operations.ts'
 import { type FailureKind, failureKind } from '#bridge/wire.ts'
 import type { Page, PageCaller } from '#platform/contract.ts'
+import type { BridgeHandler } from '../neighbours.ts'
 import { SpokenFailure } from '../spoken-failure.ts'
 
-/** Arguments come from the page, so every handler checks its own. */
-export type BridgeHandler = (caller: PageCaller, ...args: readonly unknown[]) => unknown
 export type WindowHandlers = Readonly<Record<keyof WindowOperations, BridgeHandler>>
 export type BridgeHandlers = WindowHandlers & { readonly [Name in keyof OptionalOperations]?: BridgeHandler }
 

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { cacheScopeKey } from '#shared/keys.ts'
-import type { SessionCredentials } from '../session/credentials.ts'
+import type { SessionCredentials } from '../service/credentials.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { cacheDatabaseName, createCacheRegistry } from './registry.ts'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { getSystemErrorMessage } from 'node:util'
 import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
-import type { ReadCredentials } from '../session/credentials.ts'
+import type { ReadCredentials } from '../service/credentials.ts'
 import { closingLimitMs, createCacheWorkerHost, type CacheWorkerHost } from './worker-host.ts'
 
 interface CacheRegistryCollaborators {

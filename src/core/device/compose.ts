@@ -1,8 +1,7 @@
 import type { DeviceOperations } from '#bridge/devices.ts'
-import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
 import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
-import type { CoreServices, Neighbour } from '../neighbours.ts'
+import type { BridgeHandler, CoreServices, Neighbour } from '../neighbours.ts'
 import type { DeviceServices } from './services.ts'
 
 const operations: readonly (keyof DeviceOperations)[] = [

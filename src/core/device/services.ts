@@ -1,7 +1,7 @@
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import { createMacComputerAccess } from '../mac-computer/driver-resource.ts'
-import { createComputerOwnerFactory } from '../mac-computer/owner.ts'
+import { type ComputerOwner, createComputerOwnerFactory } from '../mac-computer/owner.ts'
 import type { CoreServices, OwnDevice } from '../neighbours.ts'
 import { createConsent } from './access/consent.ts'
 import { openBackgroundStartup } from './background/open.ts'
@@ -11,7 +11,6 @@ import { createDeviceConnectionManager } from './connection/manager.ts'
 import { createDeviceRecoveryScheduler } from './connection/recovery-scheduler.ts'
 import { createDeviceSynchronization } from './connection/synchronize.ts'
 import { createDeviceHandlers } from './handlers.ts'
-import type { ComputerOwner } from './service/owner-lease.ts'
 
 /** This computer as a device of the organization. Loaded once the window stands. */
 export function createDeviceServices(core: CoreServices, profile: DeviceProfile) {

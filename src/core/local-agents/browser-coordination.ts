@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http'
 import { readBody } from '#machine/own-server.ts'
 import { hasAtMostBytes, isObject } from '#shared/checks.ts'
 import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
-import type { LocalBrowserAction, LocalSide } from '../browser/views/local-side.ts'
+import type { LocalBrowserAction, LocalSide } from '../web-views/local-side.ts'
 import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
 
 const path = '/desktop-browser'

@@ -1,7 +1,6 @@
 import type { LocalAgentOperations } from '#bridge/local-agents.ts'
-import type { BridgeHandler } from '#core/bridge/answer-calls.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
-import type { CoreServices, Neighbour } from '../neighbours.ts'
+import type { BridgeHandler, CoreServices, Neighbour } from '../neighbours.ts'
 import type { LocalAgentServices } from './services.ts'
 import { isLocalStartupEnabled } from './startup/marker.ts'
 

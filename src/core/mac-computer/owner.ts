@@ -1,9 +1,20 @@
 import { type DeviceBinding, isSameBinding } from '#machine/device/binding.ts'
 import type { LocalComputerObservation } from '#machine/device/control-protocol.ts'
 import type { LocalDeviceStatus } from '#shared/device-status.ts'
-import type { ComputerFactory, ComputerOwner } from '../device/service/owner-lease.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import { type ComputerDriver, ComputerDriverShutdownError, isGranted, type MacComputerAccess } from './access.ts'
+
+/** Watches over the program that controls the screen, where a build carries one. */
+export interface ComputerOwner {
+  /** Throws once its lease is no longer current. */
+  observation(): LocalComputerObservation
+  observe(local: LocalDeviceStatus | null): void
+  close(): Promise<void>
+}
+
+export interface ComputerFactory {
+  (options: { binding: DeviceBinding; signal: AbortSignal; assertCurrent(): void }): ComputerOwner
+}
 
 interface Attempt {
   readonly lifetime: AbortController

@@ -1,7 +1,7 @@
 import { createParser } from 'eventsource-parser'
 import type { ConversationSubscription, StreamFrame } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
-import { bearer, type ReadCredentials, type SessionCredentials } from '../session/credentials.ts'
+import { bearer, type ReadCredentials, type SessionCredentials } from './credentials.ts'
 import { organizationPath, resolveAllowedApiUrl } from './allowed-paths.ts'
 import type { Fetch } from './platform-fetch.ts'
 

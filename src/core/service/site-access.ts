@@ -1,6 +1,6 @@
 import type { WebCookie } from '#platform/web-view-contract.ts'
 import { isFiniteNumber, isObject } from '#shared/checks.ts'
-import { bearer, type ReadCredentials } from '../session/credentials.ts'
+import { bearer, type ReadCredentials } from './credentials.ts'
 import type { ServiceClient } from './service-client.ts'
 
 export interface SiteAccessStart {

@@ -1,6 +1,6 @@
 import type { SessionStatus, SignInStep } from '#bridge/records.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
-import type { SessionCredentials } from './credentials.ts'
+import type { SessionCredentials } from '../service/credentials.ts'
 import type { SignInApi, SignInIntent } from './sign-in-api.ts'
 import type { SessionStorage } from './stored-session.ts'
 

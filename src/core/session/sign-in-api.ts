@@ -3,7 +3,7 @@ import type { ChannelIdentity } from '#shared/channel-identity.ts'
 import { isObject } from '#shared/checks.ts'
 import { parseBrowserUrl } from '#shared/web-address.ts'
 import type { ServiceClient } from '../service/service-client.ts'
-import type { SessionCredentials } from './credentials.ts'
+import type { SessionCredentials } from '../service/credentials.ts'
 
 export type SignInIntent = 'signin' | 'signup'
 

@@ -2,7 +2,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { writePrivateFile } from '#machine/private-files.ts'
 import { isObject } from '#shared/checks.ts'
 import type { ProtectedStorage } from '../setup/protected-storage.ts'
-import type { SessionCredentials } from './credentials.ts'
+import type { SessionCredentials } from '../service/credentials.ts'
 
 export interface SessionStorage {
   read(): Promise<SessionCredentials | null>

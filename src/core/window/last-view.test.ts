@@ -5,7 +5,7 @@ import type { CacheRequest } from '#shared/cache-protocol.ts'
 import { openPageFolder } from '#platform/page-folder.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import type { LastView } from '#shared/last-view.ts'
-import type { SessionCredentials } from '../session/credentials.ts'
+import type { SessionCredentials } from '../service/credentials.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { createLastViewStore } from './last-view.ts'
 

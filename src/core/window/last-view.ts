@@ -4,7 +4,7 @@ import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import { lateCodeElement, type LastView, lastViewElement, lastViewTable, readLastView } from '#shared/last-view.ts'
 import type { CacheRegistry } from '../cache/registry.ts'
-import type { ReadCredentials } from '../session/credentials.ts'
+import type { ReadCredentials } from '../service/credentials.ts'
 
 export interface LastViewStore {
   /** Reads it ahead, while the browser starts. */

@@ -4,7 +4,7 @@ import { agentIdPattern } from '#shared/id-patterns.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
 import { createSlots } from '#shared/slots.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, isSameSession, type ReadCredentials } from '../../session/credentials.ts'
+import { bearer, isSameSession, type ReadCredentials } from '../../service/credentials.ts'
 import type { BrowserEgressRoutes } from './routes.ts'
 
 export interface DiscoveryOptions {

@@ -1,6 +1,6 @@
 import { isObject } from '#shared/checks.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, type ReadCredentials } from '../../session/credentials.ts'
+import { bearer, type ReadCredentials } from '../../service/credentials.ts'
 import type { BrowserEgressRoutesOptions } from './routes.ts'
 
 const prepareMs = 35_000

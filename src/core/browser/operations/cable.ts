@@ -3,7 +3,7 @@ import { isObject } from '#shared/checks.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
 import { parseJson } from '#shared/readers.ts'
 import type { OpenSocket } from '../../service/service-socket.ts'
-import { bearer } from '../../session/credentials.ts'
+import { bearer } from '../../service/credentials.ts'
 
 export interface BrowserOperationsTarget {
   readonly token: string

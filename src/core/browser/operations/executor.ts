@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { escapeForPrompt } from '#shared/written-out.ts'
 import { type Clock, pause, systemClock } from '#shared/clock.ts'
-import type { AgentSide, AgentTab } from '../views/agent-side.ts'
-import type { LocalBrowserBridge } from '../views/local-browser-bridge.ts'
+import type { AgentSide, AgentTab } from '../../web-views/agent-side.ts'
+import type { LocalBrowserBridge } from '../../web-views/local-browser-bridge.ts'
 import type { BrowserOperation } from './claimed-operation.ts'
 import {
   type BrowserToolResult,

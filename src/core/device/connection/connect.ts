@@ -8,7 +8,7 @@ import {
   reconcileDeviceRemoval,
 } from '#machine/device/maintenance.ts'
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateFreshTarget } from '#machine/device/target.ts'
-import { isSameSession } from '../../session/credentials.ts'
+import { isSameSession } from '../../service/credentials.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { createDeviceApi, type DeviceApi, isRegistryAnswer } from '../registry/device-api.ts'
 import { bindingOf, type DeviceRecord } from '../registry/device-record.ts'

@@ -1,7 +1,7 @@
 import { pauseDeviceService, stopDeviceService } from '#machine/device/control-client.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { singleFlight } from '#shared/single-flight.ts'
-import { isSameSession } from '../../session/credentials.ts'
+import { isSameSession } from '../../service/credentials.ts'
 import type { LocalDeviceAccess } from '../access/local-access.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { type DeviceOwnerRecord, openDeviceOwnerStore } from '../records/owner-store.ts'

@@ -1,6 +1,6 @@
 import { activeRemoval } from '#machine/device/maintenance.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
-import { isSameSession } from '../../session/credentials.ts'
+import { isSameSession } from '../../service/credentials.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { createDeviceApi, type DeviceApi, isRegistryAnswer } from '../registry/device-api.ts'
 import { type DeviceRecord, isDeviceRecord } from '../registry/device-record.ts'

@@ -1,11 +1,11 @@
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import type { ReadCredentials, SessionCredentials } from '../../session/credentials.ts'
+import type { ReadCredentials, SessionCredentials } from '../../service/credentials.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
 import type { DeviceOwnerStore } from '../records/owner-store.ts'
 import type { ControlDeliveryPreferenceStore } from '../registry/delivery-preference.ts'
-import type { ComputerFactory } from '../service/owner-lease.ts'
+import type { ComputerFactory } from '../../mac-computer/owner.ts'
 
 export interface ConnectionOptions {
   readonly profile: DeviceProfile

@@ -1,7 +1,7 @@
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import type { ServiceCall } from '#shared/service-call.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, type SessionCredentials } from '../../session/credentials.ts'
+import { bearer, type SessionCredentials } from '../../service/credentials.ts'
 
 type DeviceCall = Pick<ServiceCall, 'method' | 'path' | 'params' | 'query' | 'body' | 'signal'>
 

@@ -5,26 +5,13 @@ import { askPatiently, waitForProcessExit } from '#machine/device/control-client
 import {
   type ControlMethod,
   type DeviceServiceStatus,
-  type LocalComputerObservation,
   type OwnerRole,
   ownerRenewalMs,
 } from '#machine/device/control-protocol.ts'
-import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
-
-/** Watches over the program that controls the screen, where a build carries one. */
-export interface ComputerOwner {
-  /** Throws once its lease is no longer current. */
-  observation(): LocalComputerObservation
-  observe(local: LocalDeviceStatus | null): void
-  close(): Promise<void>
-}
-
-export interface ComputerFactory {
-  (options: { binding: DeviceBinding; signal: AbortSignal; assertCurrent(): void }): ComputerOwner
-}
+import type { ComputerFactory } from '../../mac-computer/owner.ts'
 
 export interface OwnerLeaseOptions {
   readonly profile: DeviceProfile

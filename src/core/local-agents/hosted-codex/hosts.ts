@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import { digestOf } from '#machine/digest.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
-import { isSameSession, type ReadCredentials } from '../../session/credentials.ts'
+import { isSameSession, type ReadCredentials } from '../../service/credentials.ts'
 import type { LocalAgentHost } from '../host/handle.ts'
 import { hasCatalog } from '../host/start-host.ts'
 

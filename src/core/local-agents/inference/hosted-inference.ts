@@ -5,7 +5,7 @@ import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { type InferenceConnection, isHostedModelList } from '#shared/local-agents/records.ts'
 import type { Fetch } from '../../service/platform-fetch.ts'
-import { bearer, type ReadCredentials } from '../../session/credentials.ts'
+import { bearer, type ReadCredentials } from '../../service/credentials.ts'
 import { createInferenceBridge, type InferenceBridge } from './bridge.ts'
 
 interface Scope {

@@ -2,8 +2,8 @@ import type { WebCookie } from '#platform/web-view-contract.ts'
 import { isFiniteNumber, isObject } from '#shared/checks.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
 import type { ArtefactLink } from '#shared/web/artefact-link.ts'
-import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, isSameSession, type ReadCredentials } from '../../session/credentials.ts'
+import type { ServiceClient } from '../service/service-client.ts'
+import { bearer, isSameSession, type ReadCredentials } from '../service/credentials.ts'
 
 interface ArtefactViewerRequest {
   readonly client: ServiceClient

@@ -1,6 +1,6 @@
 import type { WebView } from '#platform/web-view-contract.ts'
 import { normalizeWebUrl } from '#shared/web-address.ts'
-import type { SiteAccessStart } from '../../service/site-access.ts'
+import type { SiteAccessStart } from '../service/site-access.ts'
 import type { BrowserViewEntry } from './entry.ts'
 
 export interface NavigationCollaborators {
