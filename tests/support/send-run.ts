@@ -4,7 +4,7 @@ import { expect, vi } from 'vitest'
 import type { FaultSettings } from '../../service/faults.ts'
 import { mainConversationId } from '../../service/workspace.ts'
 import type { Application } from './application.ts'
-import { buildHouse, call, type House } from './house.ts'
+import { buildSharedHouse, call, type House } from './house.ts'
 
 const agents = ['Juniper', 'Front Desk', 'Pricing Watch'] as const
 type AgentName = (typeof agents)[number]
@@ -25,6 +25,7 @@ const troubles: Readonly<Record<string, Trouble>> = {
   'line cut after acceptance': { faults: onSend({ do: 'cut-after', times: 1 }) },
   'service answers 503': { faults: onSend({ do: 'answer', status: 503, times: 2 }) },
   'delivery waits': { faults: { holdInputsMs: 600 } },
+  'answer comes late': { faults: onSend({ do: 'late', ms: 800, times: 1 }) },
   'agent switched': { then: 'switch' },
   'agent switched, line cut after acceptance': { faults: onSend({ do: 'cut-after', times: 1 }), then: 'switch' },
   'page reloaded, line cut after acceptance': { faults: onSend({ do: 'cut-after', times: 1 }), then: 'reload' },
@@ -89,7 +90,15 @@ async function until(isDone: () => boolean): Promise<void> {
 
 /** Sends messages through the real composer while everything goes wrong, and counts what arrived. */
 export async function runSends(count: number): Promise<SendRunCounts> {
-  const house = await buildHouse({ pace: { deltaMs: 1, work: 0.01 } })
+  const house = await buildSharedHouse({ pace: { deltaMs: 1, work: 0.01 } })
+  try {
+    return await sendAll(house, count)
+  } finally {
+    await house.close()
+  }
+}
+
+async function sendAll(house: House, count: number): Promise<SendRunCounts> {
   let application: Application = await house.start()
   await call(application, 'signIn')
   const met: Record<string, number> = {}
