@@ -34,19 +34,22 @@ export function mixColor(from: string, to: string, fraction: number): string {
   return `#${mixed.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
 }
 
+/** How much light a channel gives. A start compares hundreds of colours before the page stands. */
+const channelLight = Float64Array.from({ length: 256 }, (_, channel) => {
+  const share = channel / 255
+  return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
+})
+
 function luminance(color: string): number {
-  const [red, green, blue] = channels(color).map((channel) => {
-    const share = channel / 255
-    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
-  }) as unknown as Channels
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
+  const [red, green, blue] = channels(color)
+  return 0.2126 * channelLight[red]! + 0.7152 * channelLight[green]! + 0.0722 * channelLight[blue]!
 }
 
+const contrastOf = (first: number, second: number): number =>
+  (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05)
+
 /** The WCAG 2 contrast ratio, from 1 to 21. */
-export function contrastRatio(first: string, second: string): number {
-  const [light, dark] = [luminance(first), luminance(second)].sort((a, b) => b - a) as [number, number]
-  return (light + 0.05) / (dark + 0.05)
-}
+export const contrastRatio = (first: string, second: string): number => contrastOf(luminance(first), luminance(second))
 
 /** White or a dark ink; either always reaches the contrast for text. */
 export function bestTextColor(background: string): string {
@@ -62,9 +65,11 @@ export function reachContrast(
   grounds: readonly string[] = [start],
 ): string {
   const steps = 255
+  const groundLights = grounds.map(luminance)
   for (let step = 0; step < steps; step++) {
     const color = mixColor(start, toward, step / steps)
-    if (grounds.every((ground) => contrastRatio(color, ground) >= target)) return color
+    const light = luminance(color)
+    if (groundLights.every((ground) => contrastOf(light, ground) >= target)) return color
   }
   return toward
 }
