@@ -130,7 +130,7 @@ export interface WindowOptions {
   readonly pageOrigin: string
   readonly pageFolder: Pick<PageFolder, 'read'>
   /** Gives the page's document in place of `index.html`, or null. Asked each time that it loads. */
-  readonly document?: () => Promise<string | null>
+  readonly document?: () => Promise<Uint8Array | null>
   readonly script: PageScript
   /** What the page may use without being asked; everything else is refused. */
   readonly permissions: readonly WindowPermission[]

@@ -50,9 +50,10 @@ test('the last view is for its own user, in its own build, until the sign-out', 
     }),
     isElsewhere: () => isElsewhere,
   })
-  const nextStart = () => {
+  const nextStart = async () => {
     store.prepare()
-    return store.document()
+    const document = await store.document()
+    return document && new TextDecoder().decode(document)
   }
 
   const shown = await nextStart()

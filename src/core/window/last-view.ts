@@ -10,7 +10,7 @@ export interface LastViewStore {
   /** Reads it ahead, while the browser starts. */
   prepare(): void
   /** The page's document with the last view in it, once. Null: the page shows its colour until it is alive. */
-  document(): Promise<string | null>
+  document(): Promise<Uint8Array | null>
   /** Before a sign-out, which a cache that fails or hangs must not hold up. */
   forget(): Promise<void>
 }
@@ -28,8 +28,9 @@ const earlyScript = /<script type="module" async.*?<\/script>/
 
 /** A built file, as the code beside it names it. */
 const script = /["`/]([^"`/]+\.js)["`]/g
-/** What a built file needs before it runs stands at its beginning. */
+/** What a built file needs before it runs stands at its beginning. The rest need not become text. */
 const needs = /^(?:(?:import|export)\b[^;]*;\s*)*/
+const longestBeginning = 10_000
 
 const scriptsIn = (text: string) => [...text.matchAll(script)].map(([, name]) => name!)
 
@@ -37,7 +38,7 @@ const scriptsIn = (text: string) => [...text.matchAll(script)].map(([, name]) =>
 async function withLateCode(
   document: string,
   lateCode: readonly string[],
-  readText: (addressPath: string) => Promise<string>,
+  readText: (addressPath: string, longest: number) => Promise<string>,
 ): Promise<string> {
   const known = new Set(scriptsIn(document))
   const links: string[] = []
@@ -47,7 +48,9 @@ async function withLateCode(
       known.add(name)
       links.push(`<link rel="modulepreload" crossorigin href="/assets/${name}">`)
     }
-    await Promise.all(names.map(async (name) => add(needs.exec(await readText(`/assets/${name}`))![0])))
+    await Promise.all(
+      names.map(async (name) => add(needs.exec(await readText(`/assets/${name}`, longestBeginning))![0])),
+    )
   }
   await add(lateCode.join())
   return document.replace('</body>', () => `<template id="${lateCodeElement}">${links.join('')}</template></body>`)
@@ -93,7 +96,7 @@ export function createLastViewStore(collaborators: {
   isElsewhere(): boolean
 }): LastViewStore {
   const { pageFolder, credentials, restored, cache, isElsewhere } = collaborators
-  let ahead: Promise<string | null> = Promise.resolve(null)
+  let ahead: Promise<Uint8Array | null> = Promise.resolve(null)
 
   async function request(request: object): Promise<readonly unknown[]> {
     const session = credentials()
@@ -103,11 +106,12 @@ export function createLastViewStore(collaborators: {
     return answer.ok ? readCacheRows(answer.rows) : []
   }
 
-  async function readText(addressPath: string): Promise<string> {
-    return Buffer.from((await pageFolder.read(addressPath)) ?? []).toString()
+  async function readText(addressPath: string, longest?: number): Promise<string> {
+    const bytes = await pageFolder.read(addressPath)
+    return bytes ? new TextDecoder().decode(bytes.subarray(0, longest)) : ''
   }
 
-  async function compose(): Promise<string | null> {
+  async function compose(): Promise<Uint8Array | null> {
     const page = readText('/index.html')
     await restored()
     const [[row], document] = await Promise.all([request({ kind: 'load', mode: 'sync-present' }), page])
@@ -117,7 +121,7 @@ export function createLastViewStore(collaborators: {
     const [, address] = stylesheet.exec(document) ?? []
     if (!address) return null
     const [whole, css] = await Promise.all([withLateCode(document, view.lateCode, readText), readText(address)])
-    return documentWith(view, whole, css)
+    return Buffer.from(documentWith(view, whole, css))
   }
 
   return {

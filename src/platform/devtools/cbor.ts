@@ -17,13 +17,17 @@ export interface MessageWriter {
   write(message: object): Buffer
 }
 
+/** Enough for most messages. */
+const usualRoom = 64 * 1024
+
 export function createMessageWriter(): MessageWriter {
-  let buffer = Buffer.allocUnsafe(64 * 1024)
+  let buffer = Buffer.allocUnsafe(usualRoom)
   let position = 0
 
   const reserve = (length: number) => {
     if (position + length <= buffer.length) return
-    const larger = Buffer.allocUnsafe(Math.max(buffer.length * 2, position + length))
+    // A file is followed by little more, for which it must not be copied again.
+    const larger = Buffer.allocUnsafe(Math.max(buffer.length * 2, position + length + 1024))
     buffer.copy(larger, 0, 0, position)
     buffer = larger
   }
@@ -91,9 +95,10 @@ export function createMessageWriter(): MessageWriter {
     write(message) {
       position = 0
       members(message)
-      const written = Buffer.from(buffer.subarray(0, position))
-      // One large message must not hold its room for ever.
-      if (buffer.length > 1024 * 1024) buffer = Buffer.allocUnsafe(64 * 1024)
+      const written = buffer.subarray(0, position)
+      if (buffer.length === usualRoom) return Buffer.from(written)
+      // A large one keeps its room, and the next begins with a new one.
+      buffer = Buffer.allocUnsafe(usualRoom)
       return written
     },
   }

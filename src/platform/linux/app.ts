@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { type App, type FolderName, NotAvailable, type QuitRequest } from '../contract.ts'
 import { createEvent } from '../event.ts'
 import { type InstanceLock, lockInstance } from './instance-lock.ts'
-import { registerScheme } from './scheme.ts'
 
 export interface AppOptions {
   readonly version: string
@@ -133,6 +132,7 @@ export function createApp(options: AppOptions, closeWindows: () => Promise<void>
     quit: () => quit(),
     async registerScheme(scheme) {
       if (!options.menuEntry) throw new NotAvailable('Only an installed application can open links.')
+      const { registerScheme } = await import('./scheme.ts')
       await registerScheme(scheme, options.menuEntry)
     },
     allWindowsClosed() {

@@ -59,7 +59,7 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
       await options.mayShow()
       options.onLoading()
       const document = await window.document?.()
-      if (document) return fulfil(requestId, 200, { ...headers, ...documentHeaders }, Buffer.from(document))
+      if (document) return fulfil(requestId, 200, { ...headers, ...documentHeaders }, document)
     } else if (url.pathname === picturePath) {
       return options.onPictureRequested(requestId)
     } else if (url.pathname.startsWith(deliveryPath)) {
