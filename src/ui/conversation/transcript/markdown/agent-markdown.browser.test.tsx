@@ -262,6 +262,7 @@ const wide = `|${'a|'.repeat(90)}\n|${'-|'.repeat(90)}\n`
 test.each([
   ['a word without an end', 'x'.repeat(200_000)],
   ['a list without an end', '- a\n'.repeat(50_000)],
+  ['hundreds of short paragraphs', 'So it *is*.\n\n'.repeat(2000)],
   ['a table whose rows are shorter than its head', `${wide}${'|b\n'.repeat(33_000)}`],
 ])('of a text that would hold the page up, the beginning is drawn: %s', async (_, text) => {
   const { container, rerender } = render(<AgentMarkdown text="**Ready**" />)
