@@ -12,6 +12,10 @@ import { onStage } from './stage.ts'
 const blankPage = 'data:text/html,<title>Bare</title><p>Bare'
 const isRoot = process.getuid?.() === 0
 const rounds = 5
+const longRounds = 3
+
+/** As a program may have written it into a message: a million letters, formatted here and there. */
+const longText = 'The *morning* sailing is full, so both cars go at noon.\n\n'.repeat(17_600)
 
 /** What an earlier script of the page told, as the time of this machine. */
 interface Moments {
@@ -69,7 +73,7 @@ async function timeStart(program: Program) {
 
 /** Each round starts a bare window and the application, since the machine may be quicker or slower a minute later. */
 export const measureStart: Group = (report) =>
-  onStage({ messages: 80 }, async ({ origin, application: first }) => {
+  onStage({ messages: 80 }, async ({ origin, service, application: first }) => {
     await first.page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
     // For the rest of the first synchronisation, which a later start finds in the file.
     await first.page.waitForTimeout(5000)
@@ -88,10 +92,15 @@ export const measureStart: Group = (report) =>
     const ours = application(first.dataFolder, origin)
     type Times = Awaited<ReturnType<typeof timeStart>>
     const times: { bare: Times; ours: Times; letter: number }[] = []
+    const longTimes: Times[] = []
     try {
       // The first round only fills the profiles.
       for (let round = 0; round <= rounds; round++)
         times.push({ bare: await timeStart(bare), ours: await timeStart(ours), letter: await typeFirstLetter(ours) })
+      const { messages } = service.state.organizations[0]!.agents[0]!.conversations.get('main')!
+      messages.push({ ...messages.at(-1)!, id: 'msg_long', text: longText })
+      // The first one only brings it into the cache.
+      for (let round = 0; round <= longRounds; round++) longTimes.push(await timeStart(ours))
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     }
@@ -103,23 +112,29 @@ export const measureStart: Group = (report) =>
     besideBare(
       'Start to first paint, against a bare window',
       of((round) => round.ours.painted),
-      1.3,
+      1.2,
     )
     besideBare(
       '… to the cached roster and conversation',
       of((round) => round.ours.readable),
-      1.3,
+      1.2,
     )
     besideBare(
       '… to the page itself, where the last view stood',
       of((round) => round.ours.standing),
-      2,
+      1.5,
     )
     besideBare(
       '… to a letter typed in the message box',
       of((round) => round.letter),
       1.4,
     )
+    report({
+      name: 'A million letters in the last message delay the page by',
+      measured: median(longTimes.slice(1).map(({ standing }) => standing)) - of((round) => round.ours.standing),
+      limit: 1000,
+      unit: 'ms',
+    })
     report({
       name: 'Memory of the signed-in application, against a bare window',
       measured: of((round) => round.ours.memory) / of((round) => round.bare.memory),
