@@ -14,6 +14,14 @@ async function countFrames() {
   return count
 }
 
+async function countDrawings() {
+  const spy = vi.spyOn(CanvasRenderingContext2D.prototype, 'clearRect')
+  await wait(500)
+  const count = spy.mock.calls.length
+  spy.mockRestore()
+  return count
+}
+
 const expectMotion = () => expect.poll(countFrames).toBeGreaterThan(0)
 const expectStillness = () => expect.poll(countFrames, { timeout: 5000 }).toBe(0)
 
@@ -27,7 +35,7 @@ function setPageHidden(isHidden: boolean) {
 
 afterEach(() => preferMotion('no-preference'))
 
-test('fifty working avatars share one loop, which stands still while nobody can see them', async () => {
+test('fifty working avatars share one beat, which stands still while nobody can see them', async () => {
   const agents = Array.from({ length: 50 }, (_, index) => ({ id: `agent_${index}` }))
   const { container, rerender } = render(
     <div style={{ height: 400, overflow: 'auto' }}>
@@ -37,9 +45,12 @@ test('fifty working avatars share one loop, which stands still while nobody can 
       <div style={{ height: 3000 }} />
     </div>,
   )
+  const expectMotion = () => expect.poll(countDrawings).toBeGreaterThan(0)
+  const expectStillness = () => expect.poll(countDrawings, { timeout: 5000 }).toBe(0)
   await expectMotion()
-  // The display asks 60 times a second at most: one request each time, however many avatars there are.
-  expect(await countFrames()).toBeLessThan(40)
+  // All day long: eight steps a second at most, and none of the display's own frames.
+  await expect.poll(countFrames).toBe(0)
+  expect(await countDrawings()).toBeLessThanOrEqual(5 * agents.length)
 
   setPageHidden(true)
   await expectStillness()

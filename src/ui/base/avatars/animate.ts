@@ -2,6 +2,7 @@ import { listenForAttention } from './attention.ts'
 import { bodyOf, characterOf } from './drawing.ts'
 import { avatarGridSize, type PixelChoice } from './generate.ts'
 import { beatMs, subscribeToBeats, subscribeToFrames } from '../common/frame-loop.ts'
+import { isLeftAlone } from '../common/left-alone.ts'
 import { isPageSeen, onAttentionChange, prefersReducedMotion } from '../common/page-attention.ts'
 import { paintPixelAvatar } from './paint.ts'
 import {
@@ -59,9 +60,10 @@ export function startPixelAvatarAnimation(
   let gaze = { x: 0, y: 0 }
   let isOnScreen = false
   let unsubscribe: (() => void) | null = null
-  let isResting = false
+  let isInBeats = false
   let depth = 0
   let shownBreath = ''
+  let isBlinking = false
   let paintedFace = ''
 
   const isStill = () => !animated || prefersReducedMotion()
@@ -103,18 +105,28 @@ export function startPixelAvatarAnimation(
     const isSettled = Math.abs(target.x - gaze.x) < 0.02 && Math.abs(target.y - gaze.y) < 0.02
     if (isSettled) gaze = target
     draw(pose)
-    if (motion === 'idle' && !trick && isSettled) rest()
+    if (!trick && (isSettled || (motion !== 'idle' && !pointer))) goOnInBeats()
   }
 
-  function rest() {
+  function goOnInBeats() {
     stop()
-    isResting = true
-    unsubscribe = subscribeToBeats(breathe)
+    isInBeats = true
+    unsubscribe = subscribeToBeats(motion === 'idle' ? breathe : goOn)
+  }
+
+  function goOn() {
+    motionClock += beatMs / 1000
+    const pose = currentPose()
+    gaze = gazeTarget(pose)
+    draw(pose)
   }
 
   function breathe(beat: number) {
     motionClock += beatMs / 1000
+    // Left alone it holds its breath, with open eyes.
+    if (isLeftAlone() && !isBlinking) return
     const pose = currentPose()
+    isBlinking = pose.blink
     if (beat % breathBeats === 0) depth = Math.round(pose.squash / breathStep)
     const breath = `${depth} ${pose.blink}`
     if (breath !== shownBreath) draw(pose)
@@ -134,12 +146,12 @@ export function startPixelAvatarAnimation(
   function stop() {
     unsubscribe?.()
     unsubscribe = null
-    isResting = false
+    isInBeats = false
     lastTime = null
   }
 
   function resume() {
-    if (isResting) stop()
+    if (isInBeats) stop()
     if (unsubscribe || !isOnScreen || !isPageSeen() || isStill()) return
     unsubscribe = subscribeToFrames(step)
   }

@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from '../kit/testing/render.tsx'
 import { Text } from '../kit/text.tsx'
 import { calmMotion } from './calm-motion.ts'
 import { DotGridSpinner } from './dot-grid-spinner.tsx'
+import { isLeftAlone, watchForTouch } from './left-alone.ts'
 
 let end: () => void
 beforeEach(() => {
@@ -53,4 +54,26 @@ test('the working mark and the sheen keep their pace in steps, and stand still w
   rerender(null)
   expect(await progress(gone)).toBe(0)
   expect(gone.playState).toBe('idle')
+})
+
+test('the caret rests in a window that nobody touches, and blinks again with the next key', () => {
+  vi.useFakeTimers()
+  const endWatch = watchForTouch()
+  try {
+    const { container } = render(<input />)
+    const field = container.querySelector('input')!
+    field.focus()
+    const caret = () => getComputedStyle(field).getPropertyValue('caret-animation')
+    vi.advanceTimersByTime(15_000)
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+    vi.advanceTimersByTime(15_000)
+    expect([isLeftAlone(), caret()]).toEqual([false, 'auto'])
+    vi.advanceTimersByTime(10_000)
+    expect([isLeftAlone(), caret()]).toEqual([true, 'manual'])
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'b' }))
+    expect([isLeftAlone(), caret()]).toEqual([false, 'auto'])
+  } finally {
+    endWatch()
+    vi.useRealTimers()
+  }
 })

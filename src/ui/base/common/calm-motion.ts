@@ -1,38 +1,25 @@
-import { beatMs, subscribeToBeats, subscribeToFrames } from './frame-loop.ts'
+import { beatMs, subscribeToBeats } from './frame-loop.ts'
 import { isPageSeen, onAttentionChange } from './page-attention.ts'
 
-type Subscribe = (advance: (ms: number) => void) => () => void
-
-// Not in a frame: what is moved on there needs a second one.
-const onBeats: Subscribe = (advance) => subscribeToBeats(() => advance(beatMs))
-
-const onFrames: Subscribe = (advance) => {
-  let last: number | null = null
-  return subscribeToFrames((time) => {
-    if (last !== null) advance(time - last)
-    last = time
-  })
-}
-
 /** Moves animations on in steps, as long as somebody can see one of them. */
-function createStepper(subscribe: Subscribe) {
+function createStepper() {
   // To ask an animation for its time or state makes the browser compute all styles that wait for it.
   const taken = new WeakMap<Element, { readonly animation: Animation; readonly length: number; time: number }>()
   const moving = new Set<Element>()
   let stop: (() => void) | null = null
 
-  const advance = (ms: number) => {
+  const advance = () => {
     for (const element of moving) {
       const step = taken.get(element)
       // One that has gone tells nobody.
       if (!step || !element.isConnected) continue
       // Always within the first round: the browser draws one more frame to tell that another begins.
-      step.time = (step.time + ms) % step.length
+      step.time = (step.time + beatMs) % step.length
       step.animation.currentTime = step.time
     }
   }
   const update = () => {
-    if (moving.size > 0 && isPageSeen()) stop ??= subscribe(advance)
+    if (moving.size > 0 && isPageSeen()) stop ??= subscribeToBeats(advance)
     else {
       stop?.()
       stop = null
@@ -68,31 +55,30 @@ function createStepper(subscribe: Subscribe) {
   }
 }
 
+const calmed = new Set(['tui-film', 'tui-turn', 'tui-sheen'])
+
 /**
  * While an animation of a style sheet runs, the browser prepares a frame for each refresh of the display, however little
  * changes. These run all day long wherever an agent works, so they go on in steps instead, in the frames that the
  * characters need anyway.
  */
 export function calmMotion(): () => void {
-  const steppers = new Map([
-    ['tui-film', createStepper(onBeats)],
-    ['tui-turn', createStepper(onBeats)],
-    ['tui-sheen', createStepper(onFrames)],
-  ])
+  const stepper = createStepper()
   const listening = new AbortController()
   const take = ({ animationName, target }: AnimationEvent) => {
-    const stepper = steppers.get(animationName)
-    if (!stepper || !(target instanceof Element)) return
+    if (!calmed.has(animationName) || !(target instanceof Element)) return
     const animation = target
       .getAnimations()
       .find((candidate) => candidate instanceof CSSAnimation && candidate.animationName === animationName)
     if (animation) stepper.take(target, animation)
   }
-  const drop = ({ animationName, target }: AnimationEvent) => steppers.get(animationName)?.drop(target as Element)
+  const drop = ({ animationName, target }: AnimationEvent) => {
+    if (calmed.has(animationName)) stepper.drop(target as Element)
+  }
   document.addEventListener('animationstart', take, { signal: listening.signal })
   document.addEventListener('animationcancel', drop, { signal: listening.signal })
   return () => {
     listening.abort()
-    for (const stepper of steppers.values()) stepper.end()
+    stepper.end()
   }
 }

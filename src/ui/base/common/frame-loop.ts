@@ -1,3 +1,5 @@
+import { isLeftAlone } from './left-alone.ts'
+
 const frameLength = 1000 / 24
 
 type Frame = (time: number) => void
@@ -27,6 +29,9 @@ export function subscribeToFrames(frame: Frame): () => void {
 /** Short enough to see every blink, and long enough for a working mark to take a second for its eight steps. */
 export const beatMs = 125
 
+/** In a window that nobody touches all goes on in slow motion: each frame has its price, however little changes. */
+const slowness = 4
+
 type Beat = (count: number) => void
 
 const beats = new Set<Beat>()
@@ -41,6 +46,7 @@ export function subscribeToBeats(beat: Beat): () => void {
   beats.add(beat)
   timer ??= setInterval(() => {
     count += 1
+    if (isLeftAlone() && count % slowness > 0) return
     for (const call of [...beats]) if (beats.has(call)) call(count)
   }, beatMs)
   return () => {

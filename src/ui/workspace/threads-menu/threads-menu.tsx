@@ -122,7 +122,7 @@ function ThreadAvatar({ state, style }: { state: OpenState; style?: CSSPropertie
     >
       <Icon icon={Network} size="xs" />
       {state === 'working' && (
-        <span className="absolute inset-0 animate-[tui-turn_1s_steps(8)_infinite] rounded-full border-[1.5px] border-transparent border-t-live motion-reduce:animate-none" />
+        <span className="absolute inset-0 animate-ui-turn rounded-full border-[1.5px] border-transparent border-t-live motion-reduce:animate-none" />
       )}
       {state === 'needs_you' && (
         <span className="absolute -end-0.5 -top-0.5 size-2 rounded-full bg-tone-warning ring-2 ring-bg" />

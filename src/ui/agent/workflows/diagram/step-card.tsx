@@ -26,8 +26,7 @@ const statusLooks = new Map<string, StatusLook>([
   ['failed', { label: 'Failed', icon: XCircle, tone: 'danger', edge: 'border-tone-danger' }],
 ])
 
-const spinning =
-  '[&_svg]:animate-[tui-spin_var(--agents-workflow-spin)_linear_infinite] motion-reduce:[&_svg]:animate-none'
+const spinning = '[&_svg]:animate-ui-turn motion-reduce:[&_svg]:animate-none'
 
 export interface StepCardProps {
   step: WorkflowStep
