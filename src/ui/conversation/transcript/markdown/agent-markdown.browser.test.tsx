@@ -120,6 +120,11 @@ test('what is shown without the parser looks as if it had read it', async () => 
     The **fare picker** loads, and \`a  ** b\` waits (for **it**): 3 * 4 = 12, ok?
     Im**mer** wieder
     **Bold** first
+    \`code\` first, \`\`\`not\`\`\` here
+    \`a\`
+    **What came of it:** 2.9 s, and **next.** More
+    **Odd:**x and **odd.**, or **odd:**
+    **9.** and **a** 1. b
     A \` b \` and \`\`c\`\` and \`d\`\`
     One **two **three** four**
     **a****b** c
