@@ -8,6 +8,7 @@ import { windowNaming } from '#platform/linux/window-class.ts'
 import { buildSettings } from '#shared/build-settings.ts'
 import { channelIdentityFor } from '#shared/channel-identity.ts'
 import manifest from '../package.json' with { type: 'json' }
+import { coreSwitches } from './core-switches.ts'
 import { runStep } from './run-steps.ts'
 
 const root = resolve(import.meta.dirname, '..')
@@ -22,8 +23,7 @@ command=$(readlink -f -- "$0")
 folder=\${command%/*/*}/lib/${id}
 # Meant for other programs, and one option that is unknown here keeps Node from starting.
 unset NODE_OPTIONS
-# Without the switch a signal opens a debugger to everybody on this machine.
-exec "$folder/node" --disable-sigusr1 "$folder/core/core.mjs" "$@"
+exec "$folder/node" ${coreSwitches.join(' ')} "$folder/core/core.mjs" "$@"
 `
 
 const menuEntry = `[Desktop Entry]

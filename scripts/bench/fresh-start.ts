@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { chromium, type Page } from 'playwright-core'
 import { connectDevTools, type DevToolsSession } from '#platform/devtools/connection.ts'
 import { webSocketLink } from '#platform/devtools/websocket.ts'
+import { coreSwitches } from '../core-switches.ts'
 import { inTime } from './in-time.ts'
 
 export interface Program {
@@ -19,7 +20,7 @@ const core = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'core', 'core.mjs
 
 export const application = (dataFolder: string, origin: string): Program => ({
   path: process.execPath,
-  args: [core, `--device-app-data=${dataFolder}`],
+  args: [...coreSwitches, core, `--device-app-data=${dataFolder}`],
   env: { QUILLMAR_DESKTOP_ORIGIN: origin },
   isThere: "'quillmar' in globalThis",
 })

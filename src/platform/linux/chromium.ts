@@ -60,6 +60,8 @@ function windowSwitches(options: ChromiumOptions): string[] {
     // Only our own site loads here. Without its isolation and with this limit its page takes over the blank page's process.
     '--disable-features=SitePerProcess,NetworkTimeServiceQuerying',
     '--renderer-process-limit=1',
+    // Room for what lives shortly. With more the page is no quicker, and a long reply leaves it with up to 50 MB for nothing.
+    '--js-flags=--max-semi-space-size=2',
     ...options.extraSwitches,
   ]
 }
