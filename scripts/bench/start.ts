@@ -2,15 +2,13 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { findChromium } from '#platform/linux/find-chromium.ts'
+import { bareWindow } from './bare-window.ts'
 import { type Group, median } from './figures.ts'
 import { afterStart, application, type Program, typeFirstLetter } from './fresh-start.ts'
 import { inTime } from './in-time.ts'
 import { treeMemory } from './processes.ts'
 import { onStage } from './stage.ts'
 
-const blankPage = 'data:text/html,<title>Bare</title><p>Bare'
-const isRoot = process.getuid?.() === 0
 const rounds = 5
 const longRounds = 3
 
@@ -79,16 +77,7 @@ export const measureStart: Group = (report) =>
     await first.page.waitForTimeout(5000)
     await inTime('the end of the first start', first.quit)
     const folder = await mkdtemp(join(tmpdir(), 'quillmar-bench-'))
-    const bare: Program = {
-      path: findChromium(),
-      args: [
-        `--app=${blankPage}`,
-        `--user-data-dir=${join(folder, 'bare')}`,
-        '--no-first-run',
-        ...(isRoot ? ['--no-sandbox'] : []),
-      ],
-      isThere: 'true',
-    }
+    const bare = bareWindow(folder)
     const ours = application(first.dataFolder, origin)
     type Times = Awaited<ReturnType<typeof timeStart>>
     const times: { bare: Times; ours: Times; letter: number }[] = []
