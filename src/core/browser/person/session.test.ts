@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startAgentSession, startPages } from '../testing/agent-session.ts'
 import { startPersonBrowser } from '../testing/person-browser.ts'
 
@@ -193,7 +193,7 @@ test('an agent reads the page itself with its components, and no secret; a messa
   expect(await act('click', { tab_id, ref: 'e6' })).toMatchObject({ code: 'browser_error' })
   expect(await act('read', { tab_id })).toMatchObject({ code: 'browser_error' })
   expect(performance.now() - start).toBeLessThan(5_000)
-  await messages[0]!.dismiss()
+  await vi.waitFor(() => messages[0]!.dismiss(), 10_000)
   expect(await act('read', { tab_id })).toMatchObject({ ok: true })
 }, 60_000)
 

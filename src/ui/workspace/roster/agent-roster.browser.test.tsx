@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser'
+import { pause } from '#shared/clock.ts'
 import { loadLateCode } from '#ui/base/common/late-code.ts'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { AgentRoster } from './agent-roster.tsx'
@@ -46,9 +47,11 @@ test('a dropped row takes its new place, and opens nothing', async () => {
 
 test('quick moves keep their order while the service is slow', async () => {
   const { service, shown } = await showRoster(['A', 'B', 'C', 'D'])
-  service.delayMs = 400
+  const moved = Promise.withResolvers<void>()
+  service.delay = () => moved.promise.then(() => pause(100))
   await drag(row('A'), row('D'))
   await drag(row('B'), row('D'))
+  moved.resolve()
   const order = ['C', 'D', 'B', 'A']
   expect(shown()).toEqual(order)
   const seen = new Set<string>()

@@ -94,7 +94,7 @@ export const classMergeConfig = {
       spacing: sizes,
       container: containerWidths,
       ease: easings,
-      animate: ['ui-spin', 'spinner-pulse', 'shimmer', 'skeleton-pulse', 'sheen', 'blade'],
+      animate: ['ui-spin', 'ui-turn', 'spinner-pulse', 'shimmer', 'skeleton-pulse', 'sheen', 'blade'],
     },
     classGroups: {
       'bg-grain': ['bg-grain'],

@@ -1,3 +1,4 @@
+import { pause } from '#shared/clock.ts'
 import { createApiClient, type RosterPlacement } from '#ui/state/api/api-client.ts'
 import type { AgentSummary } from '#ui/state/api/records.ts'
 import { reorderRoster } from '#ui/state/cache/roster-moves.ts'
@@ -17,7 +18,7 @@ export const agentOf = (name: string, rest: Partial<AgentSummary> = {}): AgentSu
 export async function openRoster(first: readonly AgentSummary[]) {
   let agents = [...first]
   const service = {
-    delayMs: 0,
+    delay: (): Promise<void> => pause(0),
     log: [] as string[],
     names: () => agents.map(({ name }) => name),
     change(id: string, change: Partial<AgentSummary>) {
@@ -29,7 +30,7 @@ export async function openRoster(first: readonly AgentSummary[]) {
       const [, id, action] = /\/agents\/([^/?]+)(?:\/(\w+))?/.exec(path) ?? []
       const input = body === undefined ? {} : (JSON.parse(body) as Record<string, unknown>)
       if (method !== 'GET') service.log.push(`${method} ${id} ${body}`)
-      await new Promise((resolve) => void setTimeout(resolve, service.delayMs))
+      await service.delay()
       const known = agents.find((agent) => agent.id === id)
       let status = 200
       let answer: object = { agents, pagination: {} }
