@@ -34,10 +34,16 @@ async function startAnalytics(workspace: WorkspaceController, signal: AbortSigna
 /** The build names this script by its content, so it stands for the whole of it. */
 const build = new URL(import.meta.url).pathname
 
-async function keepLastView(workspace: WorkspaceController, signal: AbortSignal): Promise<void> {
+/** What the first view does without. */
+async function startTheRest(workspace: WorkspaceController, signal: AbortSignal): Promise<void> {
   await viewStands.promise
-  const view = await import('#ui/workspace/last-view/keep-last-view.ts')
-  if (!signal.aborted) signal.addEventListener('abort', view.keepLastView(workspace, build))
+  const [{ keepLastView }, { watchForTouch }] = await Promise.all([
+    import('#ui/workspace/last-view/keep-last-view.ts'),
+    import('#ui/base/common/watch-for-touch.ts'),
+  ])
+  if (signal.aborted) return
+  signal.addEventListener('abort', keepLastView(workspace, build))
+  signal.addEventListener('abort', watchForTouch())
 }
 
 const viewStands = Promise.withResolvers<void>()
@@ -103,7 +109,7 @@ export function DesktopApp() {
     const life = new AbortController()
     if (hasAnalytics) startAnalytics(workspace, life.signal).catch(() => undefined)
     if (standIn) void takeOver(workspace, standIn).finally(isShown.resolve)
-    void keepLastView(workspace, life.signal)
+    void startTheRest(workspace, life.signal)
     // When the page goes, the cache may be closed already.
     const storeDraft = () => void workspace.flushDraft().catch(() => undefined)
     addEventListener('beforeunload', storeDraft, { signal: life.signal })

@@ -3,7 +3,8 @@ import { render } from '../kit/testing/render.tsx'
 import { Text } from '../kit/text.tsx'
 import { calmMotion } from './calm-motion.ts'
 import { DotGridSpinner } from './dot-grid-spinner.tsx'
-import { isLeftAlone, watchForTouch } from './left-alone.ts'
+import { isLeftAlone } from './left-alone.ts'
+import { watchForTouch } from './watch-for-touch.ts'
 
 let end: () => void
 beforeEach(() => {

@@ -2,7 +2,6 @@ import { type ReactNode, Suspense, useCallback, useState } from 'react'
 import { useAppearance } from '../appearance/page-appearance.ts'
 import { calmMotion } from '../common/calm-motion.ts'
 import { lateCode } from '../common/late-code.ts'
-import { watchForTouch } from '../common/left-alone.ts'
 import { pageBridge } from '../common/page-bridge.ts'
 import { useMountEffect } from '../kit/core/use-mount-effect.ts'
 import { ErrorBoundary } from '../kit/error-boundary.tsx'
@@ -37,7 +36,6 @@ export function DesktopWindowShell({ dialogs = {}, children }: { dialogs?: Setti
   // What was opened belongs to the session that opened it.
   useMountEffect(() => pageBridge.onSession?.(close))
   useMountEffect(calmMotion)
-  useMountEffect(watchForTouch)
 
   const openSettings = useCallback<OpenSettings>(
     (section, data = null, browserTarget) => setOpened({ section, data, browserTarget }),
