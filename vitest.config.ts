@@ -7,8 +7,6 @@ const chromium = process.env.QUILLMAR_CHROMIUM ?? '/usr/bin/chromium'
 
 export default defineConfig({
   test: {
-    // Some tests wait for real processes and frames, which a busy machine may hold up once. A fault fails twice.
-    retry: 1,
     projects: [
       {
         plugins: [iconModules],

@@ -81,6 +81,8 @@ test('text that cannot be saved stays, until it is saved or given up', async () 
   await page.getByText('Close without saving?').waitFor()
   await page.getByRole('button', { name: 'Keep editing' }).click()
 
+  // Playwright would answer the browser's own question with a yes, now and then before the application has its say.
+  page.on('dialog', () => undefined)
   await desktop.act('key', 'alt+F4')
   const question = page.getByRole('alertdialog', { name: 'Close without saving?' })
   await question.getByRole('button', { name: 'Keep editing' }).click()

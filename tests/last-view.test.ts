@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { connectDevTools } from '#platform/devtools/connection.ts'
+import { webSocketLink } from '#platform/devtools/websocket.ts'
 import type { Application } from './support/application.ts'
 import { buildHouse, call, eventually, type House } from './support/house.ts'
 
@@ -12,23 +14,43 @@ async function signIn(application: Application) {
   await application.page.waitForLoadState('networkidle')
 }
 
-/** Starts the application and slows it down while its last view still stands in for the page. Its box has the focus. */
+/** Keeps the page's scripts from coming as soon as its last view is there. */
+async function stopAtLastView(address: string, corePid: number): Promise<void> {
+  const connection = connectDevTools(await webSocketLink(address))
+  const { browser } = connection
+  const { targetInfos } = await browser.send<{ targetInfos: { targetId: string; type: string }[] }>('Target.getTargets')
+  const { targetId } = targetInfos.find(({ type }) => type === 'page')!
+  const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+  const expression = `document.activeElement?.matches('#last-view textarea')`
+  for (let isThere = false; !isThere;) {
+    // The page is loaded meanwhile, which ends the question.
+    const answer = await connection
+      .session(sessionId)
+      .send<{ result: { value?: boolean } }>('Runtime.evaluate', { expression })
+      .catch(() => null)
+    isThere = answer?.result.value ?? false
+  }
+  process.kill(corePid, 'SIGSTOP')
+  connection.close()
+}
+
+/** Starts the application and stops it while its last view still stands in for the page. Its box has the focus. */
 async function startInLastView(house: House) {
   for (;;) {
-    const application = await house.start()
-    const { page } = application
-    const devTools = await page.context().newCDPSession(page)
-    await devTools.send('Emulation.setCPUThrottlingRate', { rate: 10 })
-    const isCaught = await page.evaluate(async () => {
-      await new Promise(requestAnimationFrame)
-      return document.activeElement?.matches('#last-view textarea')
-    })
+    const application = await house.start({ beforeAttach: stopAtLastView })
+    const { page, corePid } = application
+    const isCaught = await page.evaluate(() => document.activeElement?.matches('#last-view textarea'))
     const pageStands = async () => {
+      // What is typed while it takes over comes at many moments then.
+      const devTools = await page.context().newCDPSession(page)
+      await devTools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+      process.kill(corePid, 'SIGCONT')
       await page.locator('#last-view').waitFor({ state: 'detached' })
       await devTools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
     }
     if (isCaught) return { page, pageStands }
     // The page was quicker.
+    process.kill(corePid, 'SIGCONT')
     await application.quit()
   }
 }

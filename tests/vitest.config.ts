@@ -20,10 +20,8 @@ export default defineConfig({
     // Some start the application several times, which takes long on a busy machine.
     testTimeout: isSoak ? 3_600_000 : 180_000,
     hookTimeout: 60_000,
-    // What a long test finds may be rare, and must not hide behind a second try.
-    retry: isSoak ? 0 : 1,
     reporters: isSoak ? ['default', atOnce] : ['default'],
     // Each file has a window and a service of its own; more at once only make every one of them slow.
-    maxWorkers: 3,
+    maxWorkers: 4,
   },
 })

@@ -31,6 +31,8 @@ export interface ApplicationOptions {
   /** Of another user, which only root may name. */
   readonly uid?: number | undefined
   readonly env?: NodeJS.ProcessEnv
+  /** Runs as soon as the browser listens there, before anybody looks at its page. */
+  readonly beforeAttach?: (address: string, corePid: number) => Promise<void>
 }
 
 export interface Application {
@@ -87,6 +89,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     }
     child.once('exit', (code) => fail(new Error(`The application ended with ${code}:\n${lines.join('\n')}`)))
   })
+  await options.beforeAttach?.(address, child.pid!)
   const endpoint = options.desktop ? await withRealFocus(address) : address
   // On a busy machine the browser is still starting.
   const browser = await chromium.connectOverCDP(endpoint, { timeout: 120_000 })
