@@ -34,6 +34,16 @@ const troubles: Readonly<Record<string, Trouble>> = {
   'application killed, line cut before acceptance': { faults: onSend({ do: 'cut-before', times: 1 }), then: 'kill' },
 }
 
+/** Kills and reloads take longer than many messages, so they come in some rounds only. */
+const roundsPerStart = 4
+
+function troubleOf(index: number): readonly [name: string, trouble: Trouble] {
+  const all = Object.entries(troubles)
+  const found = all[index % all.length]!
+  const isStart = found[1].then === 'kill' || found[1].then === 'reload'
+  return isStart && Math.floor(index / all.length) % roundsPerStart > 0 ? all[0]! : found
+}
+
 export interface SendRunCounts {
   readonly sent: number
   readonly lost: readonly string[]
@@ -106,7 +116,7 @@ async function sendAll(house: House, count: number): Promise<SendRunCounts> {
   const texts = Array.from({ length: count }, (_, index) => `Message ${index + 1} of ${count}`)
 
   for (const [index, text] of texts.entries()) {
-    const [name, { faults, then }] = Object.entries(troubles)[index % Object.keys(troubles).length]!
+    const [name, { faults, then }] = troubleOf(index)
     const agent = agents[Math.floor(index / 2) % agents.length]!
     met[name] = (met[name] ?? 0) + 1
     receivers.set(text, agent)
