@@ -23,6 +23,17 @@ const firstGroups = Object.entries({
 const markdownGroup = { name: 'markdown', test: /\/markdown-renderer\.tsx$/ }
 
 /**
+ * Small pieces that several kinds of late code share, with all that they import. By themselves they would be two hundred
+ * files, and each costs the browser more than its content.
+ */
+const sharedGroup = {
+  name: 'shared',
+  test: /\/src\/|\/@base-ui\/|\/@floating-ui\/|\/@hugeicons\//,
+  minShareCount: 2,
+  maxModuleSize: 3000,
+}
+
+/**
  * The page's files stand at its end, so that the window has its colour before they are there. The style comes first,
  * since the scripts wait for it.
  */
@@ -97,7 +108,7 @@ export default defineConfig({
     // The page reads its files side by side, each on a thread of its own, so one large one would keep it waiting.
     rolldownOptions: {
       input: resolve(import.meta.dirname, 'src/ui/index.html'),
-      output: { codeSplitting: { groups: [...firstGroups, markdownGroup] } },
+      output: { codeSplitting: { groups: [...firstGroups, markdownGroup, sharedGroup] } },
     },
   },
 })
