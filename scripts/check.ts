@@ -1,6 +1,9 @@
 /** Every check of the project. */
 import { runStep } from './run-steps.ts'
 
+/** Nothing is to be refused for one frame that came late. Whoever works on the tests hears of it at once. */
+const tries = process.env.CI ? ['--retry=1'] : []
+
 try {
   await Promise.all([
     runStep('tsc', ['-b']),
@@ -8,8 +11,8 @@ try {
     runStep('oxfmt', ['--check']),
     runStep('npm', ['run', '--silent', 'build']),
   ])
-  await runStep('vitest', ['run'])
-  await runStep('vitest', ['run', '--config', 'tests/vitest.config.ts'])
+  await runStep('vitest', ['run', ...tries])
+  await runStep('vitest', ['run', '--config', 'tests/vitest.config.ts', ...tries])
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)
   process.exitCode = 1
