@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 const requestFault = z.strictObject({
-  /** Method and a piece of the path, such as `POST /inputs`. */
+  /** Method and a piece of the path, such as `POST /inputs`, or its end, such as `POST /agents$`. */
   on: z.string().regex(/^(?:GET|POST|PUT|PATCH|DELETE|\*) \S+$/),
   /** Only requests whose body asks for this action, such as `turns.start`. */
   action: z.string().optional(),
@@ -100,7 +100,8 @@ const none: FaultSettings = {
 
 function hits({ on }: { readonly on: string }, method: string, path: string): boolean {
   const [onMethod, piece] = on.split(' ') as [string, string]
-  return (onMethod === '*' || onMethod === method) && path.includes(piece)
+  const isThere = piece.endsWith('$') ? path.endsWith(piece.slice(0, -1)) : path.includes(piece)
+  return (onMethod === '*' || onMethod === method) && isThere
 }
 
 /** Changes the member in place. A way that leads nowhere changes nothing. */

@@ -30,7 +30,7 @@ test('an agent whose creation was not answered is there once, also after a resta
   await call(first, 'signIn')
   await first.page.getByRole('button', { name: 'New Orlet' }).click()
   await first.page.getByRole('textbox', { name: 'Name' }).fill('Harbour Watch')
-  house.service.faults.set({ requests: [{ on: 'POST /agents', do: 'cut-after', times: 1 }] })
+  house.service.faults.set({ requests: [{ on: 'POST /agents$', do: 'cut-after', times: 1 }] })
   await first.page.getByRole('button', { name: 'Light Orlet' }).click()
   await first.page.getByText('We couldn’t confirm your Orlet was created.').waitFor()
   await first.quit()

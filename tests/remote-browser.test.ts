@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { pause } from '#shared/clock.ts'
 import { type RunningComputer, startComputer } from '../service/computer/start-computer.ts'
 import {
   createRemoteBrowserClient,
@@ -81,10 +82,14 @@ test('at rest a sharp still stands, which a blinking caret does not blur', async
   client.resize({ width: 900, height: 600 }, 2)
   await isReady()
   const widths = () => frames.map(({ data }) => jpegWidth(data))
-  await eventually(() => expect(widths()).toContain(1800))
-  const first = widths().indexOf(1800)
-  await new Promise((done) => setTimeout(done, 3000))
-  expect(new Set(widths().slice(first))).toEqual(new Set([1800]))
+  const isSharp = () => expect(widths().at(-1)).toBe(1800)
+  await eventually(isSharp)
+  // The page may still change a little after its first sharp still.
+  await pause(1000)
+  await eventually(isSharp)
+  const { length } = frames
+  await pause(3000)
+  expect(widths().slice(length)).not.toContain(900)
 })
 
 function jpegWidth(data: string): number {
