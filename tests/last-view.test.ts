@@ -14,21 +14,25 @@ async function signIn(application: Application) {
   await application.page.waitForLoadState('networkidle')
 }
 
-/** Keeps the page's scripts from coming as soon as its last view is there. */
+/** Keeps the page's scripts from coming as soon as its last view is there, unless they were quicker. */
 async function stopAtLastView(address: string, corePid: number): Promise<void> {
   const connection = connectDevTools(await webSocketLink(address))
   const { browser } = connection
   const { targetInfos } = await browser.send<{ targetInfos: { targetId: string; type: string }[] }>('Target.getTargets')
   const { targetId } = targetInfos.find(({ type }) => type === 'page')!
   const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
-  const expression = `document.activeElement?.matches('#last-view textarea')`
-  for (let isThere = false; !isThere;) {
+  const expression = `document.activeElement?.matches('#last-view textarea')
+    || (!document.querySelector('#last-view') && document.querySelector('#root')?.hasChildNodes())`
+  let isClosed = false
+  connection.onClosed(() => (isClosed = true))
+  for (let isOver = false; !isOver;) {
+    if (isClosed) throw new Error('The browser ended before its page stood.')
     // The page is loaded meanwhile, which ends the question.
     const answer = await connection
       .session(sessionId)
       .send<{ result: { value?: boolean } }>('Runtime.evaluate', { expression })
       .catch(() => null)
-    isThere = answer?.result.value ?? false
+    isOver = answer?.result.value ?? false
   }
   process.kill(corePid, 'SIGSTOP')
   connection.close()
@@ -36,7 +40,7 @@ async function stopAtLastView(address: string, corePid: number): Promise<void> {
 
 /** Starts the application and stops it while its last view still stands in for the page. Its box has the focus. */
 async function startInLastView(house: House) {
-  for (;;) {
+  for (let start = 0; start < 10; start++) {
     const application = await house.start({ beforeAttach: stopAtLastView })
     const { page, corePid } = application
     const isCaught = await page.evaluate(() => document.activeElement?.matches('#last-view textarea'))
@@ -53,6 +57,7 @@ async function startInLastView(house: House) {
     process.kill(corePid, 'SIGCONT')
     await application.quit()
   }
+  throw new Error('No start has shown the last view.')
 }
 
 test('what is written before the page stands is sent, and goes on in the message box', async () => {

@@ -3,7 +3,7 @@ import type { Reporter } from 'vitest/node'
 
 const isSoak = process.env.QUILLMAR_SOAK === '1'
 
-/** The others may still run for an hour, and the reasons come at the end. */
+/** The others may still run for hours, and the reasons come at the end. */
 const atOnce: Reporter = {
   onTestCaseResult(test) {
     for (const { stack, message } of test.result().errors ?? []) console.error(`${test.fullName}\n${stack ?? message}`)
@@ -18,7 +18,7 @@ export default defineConfig({
     environment: 'node',
     globalSetup: './support/global-setup.ts',
     // Some start the application several times, which takes long on a busy machine.
-    testTimeout: isSoak ? 3_600_000 : 180_000,
+    testTimeout: isSoak ? 7_200_000 : 180_000,
     hookTimeout: 60_000,
     reporters: isSoak ? ['default', atOnce] : ['default'],
     // Each file has a window and a service of its own; more at once only make every one of them slow.
