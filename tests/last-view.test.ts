@@ -1,17 +1,22 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { connectDevTools } from '#platform/devtools/connection.ts'
 import { webSocketLink } from '#platform/devtools/websocket.ts'
 import type { Application } from './support/application.ts'
 import { buildHouse, call, eventually, type House } from './support/house.ts'
 
-async function signIn(application: Application) {
-  await call(application, 'signIn')
-  await application.page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
-  // It is kept from then on.
-  await application.page.waitForFunction(() =>
+/** From then on the page keeps its view when it is left. */
+async function standing(page: Page) {
+  await page.getByRole('textbox', { name: 'Message Juniper' }).waitFor()
+  await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('keep-last-view')),
   )
-  await application.page.waitForLoadState('networkidle')
+  await page.waitForLoadState('networkidle')
+}
+
+async function signIn(application: Application) {
+  await call(application, 'signIn')
+  await standing(application.page)
 }
 
 /** Keeps the page's scripts from coming as soon as its last view is there, unless they were quicker. */
@@ -53,8 +58,9 @@ async function startInLastView(house: House) {
       await devTools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
     }
     if (isCaught) return { page, pageStands }
-    // The page was quicker.
+    // The page was quicker, or it was left before it kept anything.
     process.kill(corePid, 'SIGCONT')
+    await standing(page)
     await application.quit()
   }
   throw new Error('No start has shown the last view.')

@@ -60,7 +60,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   const child = spawn(
     options.command ?? process.execPath,
     [
-      ...(options.command === undefined ? ['--enable-source-maps', builtCore] : []),
+      // `NODE_OPTIONS=--enable-source-maps` names the sources in what it writes. To read them takes time at each start.
+      ...(options.command === undefined ? [builtCore] : []),
       `--device-app-data=${dataFolder}`,
       ...(options.desktop === undefined ? ['--headless'] : []),
       '--remote-debugging-port=0',

@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
+import { findBrowserProgram } from '#platform/linux/find-chromium.ts'
 import { createStandInService, type StandInOptions, type StandInService } from '../../service/create-service.ts'
 import { type Application, type ApplicationOptions, startApplication } from './application.ts'
 import { type Desktop, openDesktop } from './desktop.ts'
@@ -11,6 +12,11 @@ export { call } from './call.ts'
 
 /** Waits for a check to pass. The machine may be busy, so it waits long. */
 export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 20_000)
+
+const frugalBrowser = {
+  QUILLMAR_CHROMIUM: join(import.meta.dirname, 'frugal-chromium.sh'),
+  TEST_CHROMIUM: findBrowserProgram(),
+}
 
 export interface House {
   readonly service: StandInService
@@ -49,7 +55,8 @@ export async function buildSharedHouse(options: StandInOptions = {}): Promise<Ho
       const application = await startApplication({
         origin,
         dataFolder,
-        env: { OPENED_ADDRESSES: opened, ...env },
+        // On a desktop there is a mouse, which needs the pixels where they are.
+        env: { OPENED_ADDRESSES: opened, ...(!rest.desktop && frugalBrowser), ...env },
         ...rest,
       })
       running.push(application)
