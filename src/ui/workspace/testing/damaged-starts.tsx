@@ -1,21 +1,18 @@
-import { expect, test, vi } from 'vitest'
+import { vi } from 'vitest'
 import type { BridgedRequest } from '#bridge/records.ts'
 import { changedCopy } from '#shared/records/changed-copy.ts'
 import type { Row } from '#ui/state/cache/rows.ts'
 import type { WorkspaceBridge } from '#ui/state/controller/state.ts'
 
-const core = vi.hoisted(() => {
-  const core: { bridge?: WorkspaceBridge } = {}
-  globalThis.quillmar = {
-    request: (request: BridgedRequest) => core.bridge!.request(request),
-    onSession: () => () => undefined,
-  } as unknown as typeof globalThis.quillmar
-  return core
-})
+const core: { bridge?: WorkspaceBridge } = {}
+globalThis.quillmar = {
+  request: (request: BridgedRequest) => core.bridge!.request(request),
+  onSession: () => () => undefined,
+} as unknown as typeof globalThis.quillmar
 
 const { createRoot } = await import('react-dom/client')
 const { createScriptedService, lineCut, message } = await import('#ui/state/controller/testing/scripted-service.ts')
-const { WorkspaceEntry } = await import('./workspace-entry.tsx')
+const { WorkspaceEntry } = await import('../workspace-entry.tsx')
 
 /** Every member that a screen reads, with a value of its kind. */
 const fullAgent = {
@@ -78,7 +75,7 @@ const fullRecord = {
   supports_browser_context: false,
 }
 
-const fullAnswers: Readonly<Record<string, object>> = {
+export const fullAnswers: Readonly<Record<string, object>> = {
   '/api/v1/me': {
     id: 'user_1',
     name: 'Ada Holm',
@@ -122,7 +119,7 @@ const valueAt = (record: unknown, path: string): unknown =>
   path.split('.').reduce((held, name) => (held as Record<string, unknown>)[name], record)
 
 /** Each member by itself, in turn missing, null and of another type: a start takes time, and all kinds come up. */
-function damagesOf<T>(record: T): (readonly [name: string, damaged: T])[] {
+export function damagesOf<T>(record: T): (readonly [name: string, damaged: T])[] {
   return membersOf(record).map((path, index) => {
     const other = typeof valueAt(record, path) === 'string' ? { odd: 1 } : 'odd'
     const value = [undefined, null, other][index % 3]
@@ -134,7 +131,7 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 type Files = ReadonlyMap<string, ReadonlyMap<string, Row>>
 
-interface Start {
+export interface Start {
   /** What was stored before. */
   files?: Files
   /** Gives the answer to a request that has a full one; without it, there is no network. */
@@ -186,11 +183,11 @@ async function start({ files = new Map(), answer, snapshot }: Start, draft?: str
   return { missing: result, files: service.files as Files }
 }
 
-const answerWhole = (route: string) => fullAnswers[route]!
-const kept = (await start({ answer: answerWhole }, 'Half a thought')).files
+export const answerWhole = (route: string) => fullAnswers[route]!
+export const kept = (await start({ answer: answerWhole }, 'Half a thought')).files
 
 /** `excused`: what a start may lack, since nothing but the damaged member told it. */
-async function faultsOf(
+export async function faultsOf(
   damages: Iterable<readonly [name: string, start: Start, excused?: readonly string[]]>,
 ): Promise<string[]> {
   const faults: string[] = []
@@ -200,50 +197,3 @@ async function faultsOf(
   }
   return faults
 }
-
-test('the whole records show the workspace', async () => {
-  const starts: [string, Start][] = [
-    ['with the service', { files: kept, answer: answerWhole }],
-    ['offline', { files: kept }],
-  ]
-  expect(await faultsOf(starts)).toEqual([])
-})
-
-test.each(Object.keys(fullAnswers))('with any damage to the answer of %s, the workspace stands', async (route) => {
-  const starts = damagesOf(fullAnswers[route]!)
-    // That is no damage: the service says that no agent is selected.
-    .filter(([name]) => name !== 'selected_agent null')
-    .map(([name, damaged]): [string, Start] => [
-      name,
-      {
-        files: kept,
-        answer: (asked) => (asked === route ? damaged : answerWhole(asked)),
-        ...(route.endsWith('/orlet') && { snapshot: damaged }),
-      },
-    ])
-  expect(await faultsOf(starts)).toEqual([])
-})
-
-const onlyCopies: Readonly<Record<string, readonly string[]>> = {
-  'conversations value': ['Hello from agent_a'],
-  'conversations value.messages': ['Hello from agent_a'],
-  'drafts text': ['Half a thought'],
-}
-
-const collections = [...kept].filter(([, rows]) => rows.size > 0).map(([name]) => name)
-test.each(collections)(
-  'without a network, with any damage to a stored row of %s, the workspace stands',
-  async (name) => {
-    const rows = kept.get(name)!
-    const collection = name.split(' ').at(-1)!
-    const starts = [...rows].flatMap(([id, row]) =>
-      damagesOf(row).flatMap(([damage, damaged]): [string, Start, readonly string[]][] => {
-        const [path] = damage.split(' ')
-        if (path === 'id') return []
-        const excused = onlyCopies[`${collection} ${path}`] ?? (collection === 'agents' ? [id] : [])
-        return [[`${id} ${damage}`, { files: new Map([...kept, [name, new Map([...rows, [id, damaged]])]]) }, excused]]
-      }),
-    )
-    expect(await faultsOf(starts)).toEqual([])
-  },
-)
