@@ -48,6 +48,8 @@ export async function carryStream(options: StreamOptions): Promise<StreamRefusal
     socket = await openSocket(address(), { maxPayload: messageLimit })
     socket.on('error', () => undefined)
     const bytes = createWebSocketStream(socket)
+    // It fails with its socket, also while nobody reads it yet.
+    bytes.on('error', () => undefined)
     await once(socket, 'open', { signal })
     clearTimeout(timer)
     await Promise.all([
