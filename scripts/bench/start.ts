@@ -52,19 +52,17 @@ const readMoments = (page: Page): Promise<Moments> =>
     }
   })
 
+/** By then the browser has let go of what only the start needed. */
+const restMs = 60_000
+const restingMemory = (program: Program) => afterStart(program, restMs, (_, pid) => treeMemory(pid))
+
 async function timeStart(program: Program) {
   const start = Date.now()
-  let memory = 0
-  const moments = await afterStart(program, 3000, async (page, pid) => {
-    const found = await readMoments(page)
-    memory = await treeMemory(pid)
-    return found
-  })
+  const moments = await afterStart(program, 3000, readMoments)
   return {
     painted: moments.painted - start,
     readable: moments.readable - start,
     standing: moments.standing - start,
-    memory,
     bytes: moments.scriptBytes,
   }
 }
@@ -82,10 +80,14 @@ export const measureStart: Group = (report) =>
     type Times = Awaited<ReturnType<typeof timeStart>>
     const times: { bare: Times; ours: Times; letter: number }[] = []
     const longTimes: Times[] = []
+    const memory = { ours: 0, bare: 0 }
     try {
       // The first round only fills the profiles.
       for (let round = 0; round <= rounds; round++)
         times.push({ bare: await timeStart(bare), ours: await timeStart(ours), letter: await typeFirstLetter(ours) })
+      // One after the other: side by side they would share what belongs to the browser.
+      memory.ours = await restingMemory(ours)
+      memory.bare = await restingMemory(bare)
       const { messages } = service.state.organizations[0]!.agents[0]!.conversations.get('main')!
       messages.push({ ...messages.at(-1)!, id: 'msg_long', text: longText })
       // The first one only brings it into the cache.
@@ -125,8 +127,8 @@ export const measureStart: Group = (report) =>
       unit: 'ms',
     })
     report({
-      name: 'Memory of the signed-in application, against a bare window',
-      measured: of((round) => round.ours.memory) / of((round) => round.bare.memory),
+      name: 'Memory of the signed-in application at rest, against a bare window',
+      measured: memory.ours / memory.bare,
       limit: 1.5,
       unit: 'times',
     })
