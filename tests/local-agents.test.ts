@@ -60,6 +60,8 @@ test('an agent of this computer answers, over a killed host and core, and ends w
 
   const { pid } = await ask(application, 'hello')
   process.kill(pid, 'SIGKILL')
+  // Until it has gone it still takes a request, whose end nobody knows then.
+  await eventually(async () => expect(await hostsOf(house.dataFolder)).toEqual([]))
   expect(await submit(application, threadId, 'Hello', operationId)).toMatchObject({ fresh: false, status: 'completed' })
   await application.kill()
   application = await house.start()

@@ -24,7 +24,7 @@ test('stays signed in after a restart, in the same place, and keeps the token to
   await call(first, 'signIn')
   expect(await call(first, 'status')).toMatchObject({ state: 'signed_in', organizationId: 'org_tern' })
   await first.page.evaluate(() => localStorage.setItem('kept', 'yes'))
-  const place = { left: 40, top: 30, width: 1010, height: 705 }
+  const place = { left: 40, top: 30, width: 1010, height: 704 }
   const { session: devTools, windowId } = await findWindow(first)
   await devTools.send('Browser.setWindowBounds', { windowId, bounds: place })
   await eventually(() => expect(existsSync(join(house.dataFolder, 'Quillmar Dev', 'window.json'))).toBe(true))

@@ -22,6 +22,6 @@ export default defineConfig({
     hookTimeout: 60_000,
     reporters: isSoak ? ['default', atOnce] : ['default'],
     // Each file has a window and a service of its own; more at once only make every one of them slow.
-    maxWorkers: 4,
+    maxWorkers: 5,
   },
 })

@@ -7,6 +7,7 @@ import { bridgedMethods, organizationPath, resolveAllowedApiUrl } from './allowe
 import type { Fetch } from './platform-fetch.ts'
 import { checkRelayFileRequest, readRelayFile } from './relay-file.ts'
 import { shapeApiResponse, signedOutResponse } from './response-shaping.ts'
+import { limitSilence } from './silence-limit.ts'
 
 interface RequestProxyCollaborators {
   readonly origin: string
@@ -69,12 +70,13 @@ export function forwardedRequestHeaders(request: BridgedRequest): Record<string,
 }
 
 const agentPath = '^/api/v1/organizations/[^/]+/agents/[^/]+'
+const libraryDownload = new RegExp(`${agentPath}/orlet/library/[^/]+/download$`)
 /** Large files, and what an agent's machine does while the caller waits, take longer than other answers. */
 const slowRequests: readonly (readonly [method: string, path: RegExp, seconds: number])[] = [
   ['POST', new RegExp(`${agentPath}/(?:orlet|brannek)/threads$`), 250],
   ['PUT', new RegExp(`${agentPath}/orlet/attachments/[^/]+/parts/[0-9]+$`), 180],
   ['PATCH', new RegExp(`${agentPath}/(?:orlet|brannek)/runtime$`), 130],
-  ['GET', new RegExp(`${agentPath}/orlet/library/[^/]+/download$`), 180],
+  ['GET', libraryDownload, 180],
 ]
 
 export function apiRequestTimeoutMs(method: string, path: string): number {
@@ -110,23 +112,30 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
     const accept = method === 'GET' ? headerOf(request, 'Accept') : undefined
     const isFileRequest = request.responseType === 'relay-file'
     const isVideoRequest = accept === videoAccept
-    const timeout = isFileRequest ? 60_000 : isVideoRequest ? 180_000 : apiRequestTimeoutMs(method, url.pathname)
-    const signal = AbortSignal.any([registrySignal, AbortSignal.timeout(timeout)])
+    const limitMs = isFileRequest ? 60_000 : isVideoRequest ? 180_000 : apiRequestTimeoutMs(method, url.pathname)
+    const isDownload = isFileRequest || isVideoRequest || libraryDownload.test(url.pathname)
+    const silence = isDownload ? limitSilence(limitMs) : null
+    const signal = AbortSignal.any([registrySignal, silence?.signal ?? AbortSignal.timeout(limitMs)])
+    const through = (fetch: Fetch) => silence?.heard(fetch) ?? fetch
 
-    signal.throwIfAborted()
-    await stageDeliveryPolicy?.(url, request, session)
-    signal.throwIfAborted()
-    const answer = await platformFetch(url, {
-      method,
-      headers,
-      body: bytes ? new Uint8Array(bytes) : body,
-      redirect: 'error',
-      signal,
-    })
-    const response =
-      isFileRequest && answer.ok
-        ? await readRelayFile(httpFetch, answer, signal)
-        : await shapeApiResponse(answer, method, accept)
+    const ask = async () => {
+      signal.throwIfAborted()
+      await stageDeliveryPolicy?.(url, request, session)
+      signal.throwIfAborted()
+      const answer = await through(platformFetch)(url, {
+        method,
+        headers,
+        body: bytes ? new Uint8Array(bytes) : body,
+        redirect: 'error',
+        signal,
+      })
+      const response =
+        isFileRequest && answer.ok
+          ? await readRelayFile(through(httpFetch), answer, signal)
+          : await shapeApiResponse(answer, method, accept)
+      return { answer, response }
+    }
+    const { answer, response } = await ask().finally(() => silence?.end())
     if (!isPackaged && !answer.ok) console.log('[Quillmar API]', method, url.pathname, answer.status)
 
     if (credentials()?.token !== session.token) return signedOutResponse()
