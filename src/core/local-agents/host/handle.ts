@@ -183,7 +183,11 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   }
 
   async function greet(): Promise<void> {
-    if (!isClosed) await (await startedHost())?.request('hello')
+    const client = isClosed ? null : await startedHost()
+    await client?.request('hello').catch(async ({ code }: NodeJS.ErrnoException) => {
+      // A host that ends by itself takes its socket along. One that crashed is missed by its routines.
+      if (code === 'ECONNREFUSED') await host.request('hello')
+    })
   }
   setInterval(() => ignoreFailure(greet()), greetEveryMs).unref()
 
