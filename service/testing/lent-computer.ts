@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import type { ControlMethod, ControlResult } from '#machine/device/control-protocol.ts'
 import { isServiceAbsent, sendControlRequest } from '#machine/device/control-client.ts'
 import type { DeviceBinding } from '#machine/device/binding.ts'
@@ -169,4 +169,11 @@ export async function lendComputer(): Promise<LentComputer> {
     order,
     run: (...command) => order('system.run', { command, cwd: project }),
   }
+}
+
+/** Connects it to the cloud as the application does, which owns its service from then on. */
+export async function connect(computer: LentComputer) {
+  await computer.start()
+  expect(await computer.ask({ kind: 'connect', intent: computer.target })).toMatchObject({ ok: true })
+  return computer.own()
 }

@@ -90,7 +90,8 @@ test('an idle character breathes where it can be seen, without keeping the frame
   expect(await countLooks()).toBe(1)
   setPageHidden(false)
   await preferMotion('reduce')
-  await wait(200)
+  // In a page that nobody touches it moves twice a second.
+  await wait(1000)
   expect(await countLooks()).toBe(1)
 })
 

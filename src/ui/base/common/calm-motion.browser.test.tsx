@@ -45,9 +45,8 @@ test('the working mark and the sheen keep their pace in steps, and stand still w
     await expect.poll(async () => Math.abs((await progress(find()!)) - 1000)).toBeLessThan(300)
   }
   container.firstElementChild!.scrollTo(0, 2500)
-  await wait(300)
-  expect(await progress(film!()!)).toBe(0)
-  expect(await progress(sheen!()!)).toBe(0)
+  await expect.poll(() => progress(film!()!)).toBe(0)
+  await expect.poll(() => progress(sheen!()!)).toBe(0)
   container.firstElementChild!.scrollTo(0, 0)
   await expect.poll(() => progress(film!()!)).toBeGreaterThan(0)
 
