@@ -11,7 +11,9 @@ try {
     runStep('oxfmt', ['--check']),
     runStep('npm', ['run', '--silent', 'build']),
   ])
-  await runStep('vitest', ['run', ...tries])
+  // One after the other: each needs the whole machine, and side by side they take longer.
+  await runStep('vitest', ['run', '--project', 'node', ...tries])
+  await runStep('vitest', ['run', '--project', 'browser*', ...tries])
   await runStep('vitest', ['run', '--config', 'tests/vitest.config.ts', ...tries])
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)

@@ -82,7 +82,8 @@ test('a service that does not listen is ended all the same', async () => {
   const pid = await computer.start()
   process.kill(pid, 'SIGSTOP')
   await pauseDeviceService(computer.profile, computer.token)
-  expect(isRunning(pid)).toBe(false)
+  // It has let go of its database a moment before.
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false))
 })
 
 test('a service that is slow for some seconds keeps its owner, its question and the answer', async () => {

@@ -21,7 +21,9 @@ export default defineConfig({
     testTimeout: isSoak ? 7_200_000 : 180_000,
     hookTimeout: 60_000,
     reporters: isSoak ? ['default', atOnce] : ['default'],
-    // Each file has a window and a service of its own; more at once only make every one of them slow.
+    // Each test has a window and a service of its own; more at once only make every one of them slow.
     maxWorkers: 5,
+    // So they need no modules of their own.
+    isolate: false,
   },
 })
