@@ -56,20 +56,21 @@ test('a page that crashed comes back with a fresh view and the draft, and can be
   await call(application, 'signIn')
   await composerOf(page).fill('Half a thought')
   const crash = async () => {
-    await page.evaluate(() => {
+    const toggle = await page
+      .getByRole('button', { name: /sidebar/i })
+      .first()
+      .elementHandle()
+    await toggle!.evaluate(async (button: HTMLElement) => {
       const { fromEntries } = Object
-      // The frame around all panes needs it.
+      // The frame around all panes needs it, and so does much else, which is to notice nothing.
       Object.fromEntries = () => {
         throw new Error('Made to fail')
       }
-      Object.assign(globalThis, { mend: () => void (Object.fromEntries = fromEntries) })
+      button.click()
+      while (button.isConnected) await new Promise((done) => setTimeout(done))
+      Object.fromEntries = fromEntries
     })
-    await page
-      .getByRole('button', { name: /sidebar/i })
-      .first()
-      .click()
     await page.getByText('Quillmar couldn’t show your workspace').waitFor()
-    await page.evaluate(() => (globalThis as unknown as { mend(): void }).mend())
   }
   await crash()
   house.service.log.clear()
