@@ -49,7 +49,8 @@ test('whoever comes for a request finds it, however much was said since', async 
   const mate = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Second Mate')!
   const { messages } = mate.conversations.get('main')!
   const last = messages.at(-1)!
-  for (let berth = 0; berth < 40; berth++) {
+  // More than one page of messages.
+  for (let berth = 0; berth < 100; berth++) {
     const text = `Berth ${berth} is free.\n\nSo is the next one.`
     messages.push({ ...last, id: `msg_berth_${berth}`, text, parts: [{ id: 'text', type: 'text', text }] })
   }

@@ -132,7 +132,7 @@ export function AgentConversationPane({
             <RequestSeeker
               fallback={null}
               store={requests.store}
-              {...{ conversation, sought, onSought: options.onSought }}
+              {...{ conversation, sought, onSought: options.onSought, onLoadOlder: options.onLoadOlder }}
             />
           )}
           {options.notice}
