@@ -13,7 +13,7 @@ try {
   ])
   // One after the other: each needs the whole machine, and side by side they take longer.
   await runStep('vitest', ['run', '--project', 'node', ...tries])
-  await runStep('vitest', ['run', '--project', 'browser*', ...tries])
+  await runStep('vitest', ['run', '--project', 'browser', ...tries])
   await runStep('vitest', ['run', '--config', 'tests/vitest.config.ts', ...tries])
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)

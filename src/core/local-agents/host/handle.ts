@@ -184,9 +184,10 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
 
   async function greet(): Promise<void> {
     const client = isClosed ? null : await startedHost()
-    await client?.request('hello').catch(async ({ code }: NodeJS.ErrnoException) => {
+    await client?.request('hello').catch(async (error: NodeJS.ErrnoException) => {
       // A host that ends by itself takes its socket along. One that crashed is missed by its routines.
-      if (code === 'ECONNREFUSED') await host.request('hello')
+      if (error.code !== 'ECONNREFUSED') throw error
+      await host.request('hello')
     })
   }
   setInterval(() => ignoreFailure(greet()), greetEveryMs).unref()

@@ -49,7 +49,7 @@ export function RequestSeeker({ store, conversation, sought, onSought, onLoadOld
       onLoadOlder?.()
     }
     look()
-    const stops = [store.subscribe(look), conversation.subscribe(look)]
+    const stops = [store.subscribe(look), conversation.subscribeCheckpoints(look)]
     return () => {
       for (const stop of stops) stop()
       sought.set(null)
