@@ -11,7 +11,7 @@ try {
     runStep('oxfmt', ['--check']),
     runStep('npm', ['run', '--silent', 'build']),
   ])
-  // One after the other: each needs the whole machine, and side by side they take longer.
+  // One after the other: each needs the whole machine, and side by side single tests take many times as long.
   await runStep('vitest', ['run', '--project', 'node', ...tries])
   await runStep('vitest', ['run', '--project', 'browser', ...tries])
   await runStep('vitest', ['run', '--config', 'tests/vitest.config.ts', ...tries])

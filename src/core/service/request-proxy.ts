@@ -116,13 +116,18 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
     const isDownload = isFileRequest || isVideoRequest || libraryDownload.test(url.pathname)
     const silence = isDownload ? limitSilence(limitMs) : null
     const signal = AbortSignal.any([registrySignal, silence?.signal ?? AbortSignal.timeout(limitMs)])
-    const through = (fetch: Fetch) => silence?.heard(fetch) ?? fetch
+    const hearing =
+      (fetch: Fetch): Fetch =>
+      async (...call) => {
+        const answer = await fetch(...call)
+        return silence?.heard(answer) ?? answer
+      }
 
     const ask = async () => {
       signal.throwIfAborted()
       await stageDeliveryPolicy?.(url, request, session)
       signal.throwIfAborted()
-      const answer = await through(platformFetch)(url, {
+      const answer = await hearing(platformFetch)(url, {
         method,
         headers,
         body: bytes ? new Uint8Array(bytes) : body,
@@ -131,7 +136,7 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
       })
       const response =
         isFileRequest && answer.ok
-          ? await readRelayFile(through(httpFetch), answer, signal)
+          ? await readRelayFile(hearing(httpFetch), answer, signal)
           : await shapeApiResponse(answer, method, accept)
       return { answer, response }
     }

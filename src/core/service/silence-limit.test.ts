@@ -15,9 +15,8 @@ test('a file may take longer than the limit while it still comes, and ends when 
   })
   const read = async (path: string) => {
     const silence = limitSilence(1000)
-    const fetch = silence.heard(createHttpClient().fetch)
-    const answer = await fetch(origin + path, { signal: silence.signal })
-    return answer.text().finally(silence.end)
+    const answer = await createHttpClient().fetch(origin + path, { signal: silence.signal })
+    return silence.heard(answer).text().finally(silence.end)
   }
   const [whole, broken] = await Promise.all([read('/whole'), read('/broken').catch(failureKind)])
   expect(whole).toBe('xxxxx')

@@ -1,13 +1,11 @@
-import type { Fetch } from './platform-fetch.ts'
-
 export interface SilenceLimit {
   readonly signal: AbortSignal
-  /** Every piece of an answer begins the silence anew. */
-  heard(fetch: Fetch): Fetch
+  /** The same answer, of which every piece begins the silence anew. */
+  heard(answer: Response): Response
   end(): void
 }
 
-/** For what is large: on a slow line it takes long, and it must not end for that while it still comes. */
+/** For what may take long: a large file on a slow line, or a model at work. It must not end while it still comes. */
 export function limitSilence(limitMs: number): SilenceLimit {
   const late = new AbortController()
   const timer = setTimeout(() => late.abort(new DOMException('The answer stopped coming', 'TimeoutError')), limitMs)
@@ -20,10 +18,7 @@ export function limitSilence(limitMs: number): SilenceLimit {
     })
   return {
     signal: late.signal,
-    heard: (fetch) => async (address, init) => {
-      const answer = await fetch(address, init)
-      return answer.body ? new Response(answer.body.pipeThrough(listen()), answer) : answer
-    },
+    heard: (answer) => (answer.body ? new Response(answer.body.pipeThrough(listen()), answer) : answer),
     end: () => clearTimeout(timer),
   }
 }

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { readBody } from '#machine/own-server.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
+import { limitSilence, type SilenceLimit } from '../../service/silence-limit.ts'
 import { startLoopbackServer } from '../loopback-server.ts'
 
 const mostRequests = 8
@@ -38,14 +39,6 @@ function refuse(response: ServerResponse, status: number): void {
   response.writeHead(status, { connection: 'close' }).end()
 }
 
-/** Each piece begins the silence anew. */
-async function* piecesOf(body: AsyncIterable<Uint8Array>, silence: NodeJS.Timeout) {
-  for await (const piece of body) {
-    silence.refresh()
-    yield piece
-  }
-}
-
 /**
  * Model calls of the host, on their way to the service. The host knows only this address and its key, so it never sees
  * the sign-in.
@@ -58,7 +51,7 @@ export async function createInferenceBridge(options: InferenceBridgeOptions): Pr
   async function passOn(
     request: IncomingMessage,
     response: ServerResponse,
-    silence: NodeJS.Timeout,
+    silence: SilenceLimit,
     signal: AbortSignal,
   ): Promise<void> {
     const content = await readBody(request, largestBody)
@@ -67,7 +60,7 @@ export async function createInferenceBridge(options: InferenceBridgeOptions): Pr
     const messages = isObject(body) && (api === 'responses' ? body.input : body.messages)
     if (!isObject(body) || body.model !== model || !Array.isArray(messages)) return refuse(response, 422)
 
-    const answer = await forward(body, signal)
+    const answer = silence.heard(await forward(body, signal))
     if (!answer.ok) {
       await answer.body?.cancel()
       const message = (api === 'responses' && ownTexts[answer.status]) || `Provider returned HTTP ${answer.status}`
@@ -82,7 +75,7 @@ export async function createInferenceBridge(options: InferenceBridgeOptions): Pr
     }
     response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'application/json' })
     response.flushHeaders()
-    if (answer.body) await pipeline(piecesOf(answer.body, silence), response, { signal })
+    if (answer.body) await pipeline(answer.body, response, { signal })
     else response.end()
   }
 
@@ -97,11 +90,11 @@ export async function createInferenceBridge(options: InferenceBridgeOptions): Pr
       // The response ends with the connection; the request does so as soon as its body has been read.
       const ended = new AbortController()
       response.once('close', () => ended.abort())
-      const silence = setTimeout(() => ended.abort(), silenceLimitMs)
+      const silence = limitSilence(silenceLimitMs)
       try {
-        await passOn(request, response, silence, AbortSignal.any([ended.signal, closed.signal]))
+        await passOn(request, response, silence, AbortSignal.any([ended.signal, closed.signal, silence.signal]))
       } finally {
-        clearTimeout(silence)
+        silence.end()
         running -= 1
       }
     },

@@ -43,8 +43,11 @@ export function RequestSeeker({ store, conversation, sought, onSought, onLoadOld
     const look = () => {
       const found = newestWaiting(conversation, store.getSnapshot())
       sought.set(found ?? null)
-      const { older_cursor } = conversation.getSnapshot().conversation
-      if (found !== undefined || !older_cursor || asked.has(older_cursor) || asked.size === mostOlderPages) return
+      const { connection, conversation: record } = conversation.getSnapshot()
+      const { older_cursor } = record
+      // What comes from the cache may lack the newest request.
+      if (found !== undefined || connection !== 'connected') return
+      if (!older_cursor || asked.has(older_cursor) || asked.size === mostOlderPages) return
       asked.add(older_cursor)
       onLoadOlder?.()
     }
