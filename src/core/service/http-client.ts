@@ -48,11 +48,21 @@ function withSpeakingBody(answer: Response, signal: AbortSignal | null | undefin
   return new Response(body, { status, statusText, headers })
 }
 
-/** A company's proxy may open what passes, under a certificate that only the system knows. Reading these takes long. */
+/** A company may open what passes, under a certificate that only the system knows. Reading these takes long. */
 const trustSystem = lazily(async () => {
   const { getCACertificates, setDefaultCACertificates } = await import('node:tls')
   setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')])
 })
+
+const untrustedCodes = [
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'SELF_SIGNED_CERT_IN_CHAIN',
+  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+]
+/** Nothing of the request was sent then. */
+const isUntrusted = (error: unknown): boolean =>
+  error instanceof Error && untrustedCodes.includes((error.cause as NodeJS.ErrnoException | undefined)?.code ?? '')
 
 export function createHttpClient(findProxy: FindProxy = async () => null): HttpClient {
   // Large: it comes while the browser starts, since the page would have to wait if it came with the first request.
@@ -83,10 +93,14 @@ export function createHttpClient(findProxy: FindProxy = async () => null): HttpC
 
   return {
     async fetch(address, init) {
-      const dispatcher = await connectionsTo(new URL(address))
       const { fetch } = await library
+      const send = async () => fetch(address, { ...init, dispatcher: await connectionsTo(new URL(address)) } as object)
       try {
-        const answer = await fetch(address, { ...init, dispatcher } as object)
+        const answer = await send().catch(async (error: unknown) => {
+          if (!isUntrusted(error)) throw error
+          await trustSystem()
+          return send()
+        })
         return withSpeakingBody(answer as unknown as Response, init?.signal)
       } catch (error) {
         throw failureOf(error, init?.signal)

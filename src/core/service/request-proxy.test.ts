@@ -16,7 +16,10 @@ const relayFile = `${agents}/agent_a/orlet/relay/files/file_1`
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => void
 
-async function setUp(answer: Answer = (_, response) => void response.end('{}')) {
+async function setUp(
+  answer: Answer = (_, response) => void response.end('{}'),
+  options: Partial<Parameters<typeof createRequestProxy>[0]> = {},
+) {
   const seen: { line: string; headers: IncomingMessage['headers']; body: string }[] = []
   const origin = await startHttpServer(async (request, response) => {
     const body = await readRequestBody(request)
@@ -37,10 +40,28 @@ async function setUp(answer: Answer = (_, response) => void response.end('{}')) 
     platformFetch: withPlatformHeader(origin, httpFetch),
     httpFetch,
     isPackaged: true,
+    ...options,
   })
   const send = (request: object, signal = new AbortController().signal) => run(signal, { method: 'GET', ...request })
   return { origin, seen, session, send }
 }
+
+test('reads what the service says of its devices, and takes no answer for a failure', async () => {
+  const observed: unknown[] = []
+  const answers = [null, '{"devices":[]}']
+  const { send } = await setUp(
+    (_, response) => {
+      const body = answers.shift()
+      if (body) response.end(body)
+      else response.writeHead(204).end()
+    },
+    { observeDeliveryPolicy: async (answer) => void observed.push(answer) },
+  )
+  const path = '/api/v1/organizations/org_a/devices'
+  expect(await send({ path: `${path}/device_registration_a/projects/project_a`, method: 'DELETE' })).toMatchObject({ status: 204 })
+  await send({ path })
+  expect(observed).toEqual([{ devices: [] }])
+})
 
 test('adds the token and passes on only what the page may set', async () => {
   const { seen, send } = await setUp((_, response) => {

@@ -148,6 +148,8 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
       observeDeliveryPolicy &&
       answer.ok &&
       isDevicePath(url.pathname, session.organizationId) &&
+      // A change may be answered with nothing.
+      response.body.byteLength > 0 &&
       response.headers['Content-Type']?.includes('application/json')
     ) {
       await observeDeliveryPolicy(JSON.parse(new TextDecoder().decode(response.body)))

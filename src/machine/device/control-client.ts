@@ -5,7 +5,8 @@ import { isObject, type JsonObject } from '#shared/checks.ts'
 import { pause } from '#shared/clock.ts'
 import { isDigest } from '../digest.ts'
 import { endLockHolder } from '../lock-holder.ts'
-import { belongsToUs } from '../private-files.ts'
+import { isBusy } from '../private-database.ts'
+import { belongsToUs, isMissing } from '../private-files.ts'
 import {
   assertControlToken,
   type ControlMethod,
@@ -167,12 +168,28 @@ export async function waitForProcessExit(pid: number): Promise<void> {
  * A service that has vanished leaves open operations behind, and its target when it was to forget it. One that is ending
  * has hung up already, and still writes down how its commands ended.
  */
-async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop'): Promise<void> {
-  const journal = await openOperationJournal(journalFile(profile), patienceMs)
+async function settleVanished(profile: DeviceProfile, method: 'pause' | 'stop', waitMs = patienceMs): Promise<void> {
+  const journal = await openOperationJournal(journalFile(profile), waitMs)
   try {
     if (method === 'stop') await clearSavedTarget(profile)
   } finally {
     journal.close()
+  }
+}
+
+/**
+ * For whoever does not know whether one runs. Its lock tells, without the token, and so without a keyring that may first
+ * ask for its password. False while it runs.
+ */
+export async function settleAbsent(profile: DeviceProfile, method: 'pause' | 'stop'): Promise<boolean> {
+  try {
+    await lstat(journalFile(profile))
+    await settleVanished(profile, method, 0)
+    return true
+  } catch (error) {
+    if (isMissing(error)) return true
+    if (isBusy(error)) return false
+    throw error
   }
 }
 

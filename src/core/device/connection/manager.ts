@@ -1,4 +1,4 @@
-import { pauseDeviceService, stopDeviceService } from '#machine/device/control-client.ts'
+import { pauseDeviceService, settleAbsent, stopDeviceService } from '#machine/device/control-client.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { singleFlight } from '#shared/single-flight.ts'
 import { isSameSession } from '../../service/credentials.ts'
@@ -73,9 +73,11 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
   }
 
   /** Without a device, an earlier run of the application may have left one behind. */
-  async function endService(end: typeof stopDeviceService, old: OwnedDevice | null): Promise<void> {
+  async function endService(method: 'pause' | 'stop', old: OwnedDevice | null): Promise<void> {
+    if (!old && (await settleAbsent(profile, method))) return
     const secrets = openControlSecretStore(profile, protection, AbortSignal.timeout(secretLimitMs))
     const token = old ? old.service.token : await secrets.loadExisting()
+    const end = method === 'stop' ? stopDeviceService : pauseDeviceService
     if (token !== null) await end(profile, token)
   }
 
@@ -159,7 +161,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
           () => waitFor,
           () => attemptEnded,
           async () => old?.lease.drop(),
-          () => endService(stopDeviceService, old),
+          () => endService('stop', old),
         ]
         let hasFailed = false
         for (const step of steps) {
@@ -181,7 +183,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
       const old = ownership.letGo(updating)
       await attemptEnded
       await old?.lease.drop().catch(() => undefined)
-      await endService(pauseDeviceService, old)
+      await endService('pause', old)
     },
     cancelWindowOperations,
     async suspend() {
