@@ -154,6 +154,7 @@ export function createSelection(
       creating: creating && keepCreationOpen,
       localAgentId: null,
       localCreation: false,
+      hostedCodex: null,
       seeksRequest,
     }
     let selection = enter(requestedId, conversationId, reusedPage, keepScreens ? {} : centre)

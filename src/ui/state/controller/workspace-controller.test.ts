@@ -324,6 +324,24 @@ test('a thread that is gone gives way to the main conversation, and its agent st
   })
 })
 
+test('an unconfirmed message comes along from a thread that is gone', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a', { conversationId: 'thread_1' })
+  service.play(unconfirmed)
+  workspace.setText('Keep me')
+  await workspace.send()
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', held: { text: 'Keep me' } })
+  service.play(({ path }) => (path.includes('thread_1') ? { status: 404 } : undefined))
+  await workspace.refresh()
+  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', text: 'Keep me' }))
+  await vi.waitFor(() =>
+    expect(service.stored('drafts')).toContainEqual(
+      expect.objectContaining({ conversationId: 'thread_1', operation: null }),
+    ),
+  )
+})
+
 test('late answers of an agent that was left change nothing', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

@@ -6,10 +6,11 @@ import { createApiClient } from '../api/api-client.ts'
 import { joinParagraphs } from '../conversation/messages.ts'
 import { createAgentServices } from './agent-services.ts'
 import { closeConversation } from './close-conversation.ts'
-import { createComposer, isComposerLocked } from './composer.ts'
+import { createComposer, currentDraft, isComposerLocked, mergeIntoComposer, saveDraft } from './composer.ts'
 import { createDeletion } from './deletion.ts'
 import { detachCache } from './detach-cache.ts'
 import { createFallbackRefresh } from './fallback-refresh.ts'
+import { saveQuietly } from './local-save.ts'
 import { loseAgent, type RefuseAgent } from './lose-agent.ts'
 import { createNavigationLinkHandler } from './navigation-links.ts'
 import { createOlderMessages } from './older-messages.ts'
@@ -40,17 +41,20 @@ export function createWorkspaceController(
     const isThread = state.getSnapshot().conversationId !== mainConversation
     if (!isThread || !isApiStatus(refusal, 404)) return loseAgent(state, agentId, refusal)
     // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
-    const { text, attachments } = state.getSnapshot()
+    const { held } = state
+    const left = currentDraft(state)
+    const { text, attachments } = held ? mergeIntoComposer(held, state.getSnapshot()) : state.getSnapshot()
     await selectAgent(agentId, { conversationId: mainConversation, recordHistory: false, keepScreens: true })
     const { conversationId } = state.getSnapshot()
     const isOpen = state.agentId === agentId && conversationId === mainConversation && !isComposerLocked(state)
     if (!isOpen || (isBlank(text) && attachments.length === 0)) return
-    // Nobody could reach the thread's draft any more.
+    // Nobody could reach the thread's draft any more, and a message in it would be sent for ever.
     composer.setComposer(agentId, (values) => ({
       ...values,
       text: joinParagraphs([values.text, text]),
       attachments: [...values.attachments, ...attachments],
     }))
+    if (left) saveQuietly(saveDraft(state, { ...left, text: '', attachments: [], operation: null }), 'Draft')
     state.publish({ error: 'This thread was deleted. What you had written to it is here now.' })
   }
   const conversations = createConversationOpener(state, send, refused)
@@ -64,7 +68,9 @@ export function createWorkspaceController(
     owner: () => state.cache,
     sessionGeneration: () => state.getSnapshot().session.navigationGeneration,
     select: (agentId) => visitAgent(agentId, { conversationId: mainConversation }),
-    failed: (error) => state.publish({ ...closedScreens, creating: false, localCreation: false, error }),
+    // A Local agent would hide why.
+    failed: (error) =>
+      state.publish({ ...closedScreens, creating: false, localCreation: false, localAgentId: null, error }),
   })
   const applySession = createSessionFollower(state, selectAgent, links)
   let stopListening = (): void => undefined
@@ -90,7 +96,8 @@ export function createWorkspaceController(
     const isRefused = state.agentId === null && state.getSnapshot().error === accessLost
     if (!isMove || !isRefused || !state.history.canMove(-1)) return
     const returned = travel(-1)
-    state.publish({ error: accessLost })
+    // A Local agent would hide it.
+    state.publish({ localAgentId: null, error: accessLost })
     await returned
   }
 
