@@ -95,7 +95,7 @@ function AgentComposer({
   const execution = useShell(({ conversation }) => conversation?.conversation.thread?.execution)
   const chip = useExecutionChip(Boolean(execution))
   const [refusal, setRefusal] = useState<string | null>(null)
-  const [isChangingAvatar, setIsChangingAvatar] = useState(false)
+  const [avatarWish, setAvatarWish] = useState<{ readonly description: string | null } | null>(null)
 
   const upload = useMemo(
     () =>
@@ -144,7 +144,7 @@ function AgentComposer({
           onTranscript: (text) => workspace.send(text, agentId, conversationId, browser.context()),
         }}
         call={call}
-        avatar={agent?.can_manage ? { open: () => setIsChangingAvatar(true) } : undefined}
+        avatar={agent?.can_manage ? { open: (description) => setAvatarWish({ description }) } : undefined}
         renderControls={(chooseFiles, locked) => (
           <>
             <IconButton
@@ -179,9 +179,9 @@ function AgentComposer({
         onChange={(update) => workspace.setComposer(agentId, update, conversationId)}
         onSubmit={() => void submit()}
       />
-      {isChangingAvatar && (
+      {avatarWish && (
         <AgentHost fallback={null}>
-          <AvatarDialog fallback={null} onClose={() => setIsChangingAvatar(false)} />
+          <AvatarDialog fallback={null} {...avatarWish} onClose={() => setAvatarWish(null)} />
         </AgentHost>
       )}
     </>

@@ -2,7 +2,13 @@ import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '#u
 import { usePanelHost } from '../../panel/panel-host.ts'
 import { AvatarForm } from './avatar-form.tsx'
 
-export function AvatarDialog({ onClose }: { onClose: () => void }) {
+interface AvatarDialogProps {
+  /** What the person wished for. */
+  description?: string | null
+  onClose: () => void
+}
+
+export function AvatarDialog({ description, onClose }: AvatarDialogProps) {
   const { agent } = usePanelHost()
   return (
     <Dialog open onOpenChange={(open) => open || onClose()}>
@@ -11,7 +17,7 @@ export function AvatarDialog({ onClose }: { onClose: () => void }) {
           <DialogTitle>{agent.name}’s avatar</DialogTitle>
         </DialogHeader>
         <DialogBody>
-          <AvatarForm onSaved={onClose} />
+          <AvatarForm description={description} onSaved={onClose} />
         </DialogBody>
       </DialogContent>
     </Dialog>

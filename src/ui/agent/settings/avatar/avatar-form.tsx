@@ -8,14 +8,21 @@ import { Callout } from '#ui/base/kit/callout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { refreshAgent } from '../../panel/refresh-agent.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
-import { designPartNames, readDesign } from './design.ts'
+import { describedDesign, designPartNames, readDesign } from './design.ts'
 import { DesignChoice } from './design-choice.tsx'
 
-/** Composes the agent's character. `onSaved` is told once the agent has it. */
-export function AvatarForm({ onSaved }: { onSaved?: () => void }) {
+interface AvatarFormProps {
+  /** Begins with a character for these words. */
+  description?: string | null
+  /** The agent has it now. */
+  onSaved?: () => void
+}
+
+/** Composes the agent's character. */
+export function AvatarForm({ description = null, onSaved }: AvatarFormProps) {
   const { api, data, call, agent } = usePanelAgent()
   const { pending, error, clearError, run } = useAction()
-  const [changed, setChanged] = useState<PixelChoice | null>(null)
+  const [changed, setChanged] = useState(description === null ? null : describedDesign(description))
   const sent = useRef<{ readonly design: PixelChoice; readonly key: string } | null>(null)
   const saved = readDesign(agent.avatar)
   const design = changed ?? saved

@@ -24,6 +24,21 @@ export function readDesign(avatar: unknown): PixelChoice {
   return { ...seed, ...Object.fromEntries(pinned) }
 }
 
+/** The service takes no more. */
+const longestSeed = 200
+
+/** A character for what somebody wrote: it has the parts that are named there, and the others follow from the words. */
+export function describedDesign(description: string): PixelChoice {
+  const words = new Set(description.toLowerCase().match(/\p{L}+/gu))
+  const named = designPartNames.flatMap((part) => {
+    const option = designParts[part].options.find(({ id, label }) =>
+      [id, ...label.toLowerCase().split(' ')].some((name) => words.has(name)),
+    )
+    return option ? [[part, option.id]] : []
+  })
+  return { seed: description.slice(0, longestSeed), ...Object.fromEntries(named) }
+}
+
 /** Without a choice, the part follows from the seed. */
 export function withPart(design: PixelChoice, part: DesignPart, choice: string | null): PixelChoice {
   const { [part]: _, ...others } = design
