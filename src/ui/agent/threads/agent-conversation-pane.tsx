@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/query-core'
-import { useMemo, useState, useSyncExternalStore } from 'react'
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -80,6 +80,12 @@ export function AgentConversationPane({
     () => createPullRequestLookup(api, queryClient, { organizationId, agentId }),
     [api, queryClient, organizationId, agentId],
   )
+  // The agent may have opened one in its run, and the person merged one elsewhere.
+  useEffect(() => {
+    pullRequests.refresh()
+    addEventListener('focus', pullRequests.refresh)
+    return () => removeEventListener('focus', pullRequests.refresh)
+  }, [pullRequests, options.active])
   const membershipId = view.conversation.requester_membership_id ?? null
   const requests = useConversationRequests(api, queryClient, conversation, {
     organizationId,

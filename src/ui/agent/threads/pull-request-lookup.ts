@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/query-core'
+import { dequal } from 'dequal/lite'
 import { isOneOf, isText } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
@@ -9,7 +10,8 @@ import type { ConversationSelection } from './message-image-fetchers.ts'
 export type LookUpPullRequest = (url: string) => PullRequestDetails | null
 
 const statuses = ['open', 'draft', 'merged', 'closed', 'unavailable'] as const
-const freshMs = 60_000
+/** What was read so lately counts as new. */
+const freshMs = 20_000
 const longestTitle = 300
 
 function readDetails(items: readonly ListedRecord[]): Map<string, PullRequestDetails> {
@@ -22,22 +24,28 @@ function readDetails(items: readonly ListedRecord[]): Map<string, PullRequestDet
   return details
 }
 
+export interface PullRequestLookup extends ReadableStore<LookUpPullRequest> {
+  /** Something may have happened to them. */
+  refresh(): void
+}
+
 /**
- * What is known of the pull requests that a conversation links to. They are asked for when the first link looks one up;
- * then there is another function to look them up with, so that the links are drawn anew.
+ * What is known of the pull requests that a conversation links to. They are asked for when the first link looks one up.
+ * Whenever there is news, there is another function to look them up with, so that the links are drawn anew.
  */
 export function createPullRequestLookup(
   { sidebar }: Pick<ApiClient, 'sidebar'>,
   queryClient: QueryClient,
   { organizationId, agentId }: Omit<ConversationSelection, 'conversationId'>,
-): ReadableStore<LookUpPullRequest> {
-  let isAsked = false
+): PullRequestLookup {
+  let known: ReadonlyMap<string, PullRequestDetails> = new Map()
+  let isWanted = false
   const lookup = createSnapshotStore<LookUpPullRequest>(() => {
-    if (!isAsked) void ask()
+    if (!isWanted) void read()
     return null
   })
-  async function ask() {
-    isAsked = true
+  async function read() {
+    isWanted = true
     try {
       const { items } = await queryClient.fetchQuery({
         staleTime: freshMs,
@@ -45,10 +53,18 @@ export function createPullRequestLookup(
         queryFn: ({ signal }) => sidebar.pullRequests({ organizationId, agentId, signal }),
       })
       const details = readDetails(items)
+      if (dequal([...details], [...known])) return
+      known = details
       lookup.set((url) => details.get(url) ?? null)
     } catch {
-      // The links stay without a status.
+      // The links stay as they are.
     }
   }
-  return lookup
+  return {
+    getSnapshot: lookup.getSnapshot,
+    subscribe: lookup.subscribe,
+    refresh() {
+      if (isWanted) void read()
+    },
+  }
 }

@@ -4,6 +4,7 @@ import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
+import { renderPastRequest } from '#ui/conversation/requests/request-slot.tsx'
 import { AgentTranscript } from '#ui/conversation/transcript/view/agent-transcript.tsx'
 import { createHistoryWindows, type HistoryWindows } from '#ui/state/conversation/history-windows.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
@@ -124,6 +125,7 @@ export function StepTranscript({ access, conversationId }: StepConversationProps
           olderError={olderError}
           onLoadOlder={past.loadOlder}
           onOpenLink={access.openLink}
+          renderRequest={renderPastRequest}
         />
       </div>
     </div>

@@ -84,5 +84,9 @@ export function focusStatus(card: HTMLElement | null): void {
 
 /** The first thing inside that can be picked. */
 export function focusFirstPick(place: HTMLElement | null): void {
-  place?.querySelector<HTMLElement>('[role=radio], [role=checkbox], [role=combobox], button')?.focus()
+  const pick =
+    place?.querySelector<HTMLElement>('[role=radio], [role=checkbox]') ??
+    // Where nothing is listed, a button leads to the choice.
+    place?.querySelector<HTMLElement>('[role=combobox], button')
+  pick?.focus()
 }

@@ -16,6 +16,14 @@ export interface MessageScrollerProps {
   children: ReactNode
 }
 
+/** Lets what lies beside the scroller know whether some of it lies above the view. */
+function tellOverflow(container: HTMLElement): () => void {
+  const tell = () => container.parentElement?.toggleAttribute('data-overflow-y-start', container.scrollTop > 0)
+  container.addEventListener('scroll', tell, { passive: true })
+  tell()
+  return () => container.removeEventListener('scroll', tell)
+}
+
 /** The scrolling column of a conversation. Its bar is drawn by itself: the kit's measures and renders at each scroll. */
 export function MessageScroller({ label, followEnd, topFade, viewportRef, className, children }: MessageScrollerProps) {
   const column = useRef<HTMLDivElement>(null)
@@ -23,12 +31,12 @@ export function MessageScroller({ label, followEnd, topFade, viewportRef, classN
   useLayoutEffect(() => {
     const container = column.current?.closest<HTMLElement>('[data-slot=scroll-area-viewport]')
     if (!container || !column.current || !bar.current) return undefined
-    const endFollowing = followEnd.attach(container, column.current)
-    const endBar = attachScrollBar(container, bar.current)
-    return () => {
-      endFollowing()
-      endBar()
-    }
+    const ends = [
+      followEnd.attach(container, column.current),
+      attachScrollBar(container, bar.current),
+      tellOverflow(container),
+    ]
+    return () => ends.forEach((end) => end())
   }, [followEnd])
   return (
     <div

@@ -1,5 +1,6 @@
 import { useState, useSyncExternalStore } from 'react'
 import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { createConversationClient } from '#ui/state/conversation/client.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
@@ -277,6 +278,15 @@ test('a wish to go up stands while a page is being loaded', async () => {
   update(past, { loadingOlder: false })
   await scrollTo(200)
   expect(onLoadOlder).toHaveBeenCalledOnce()
+})
+
+test('the button for earlier messages stands only where the loaded ones begin', async () => {
+  const { view, rowCount } = show(history(0, 80), { hasOlderMessages: true })
+  await expect.poll(rowCount).toBe(80)
+  const isOffered = () => page.getByRole('button', { name: 'Load earlier messages' }).query() !== null
+  expect(isOffered()).toBe(false)
+  view.scrollTop = 0
+  await expect.poll(isOffered).toBe(true)
 })
 
 test('a view that fails leaves the text of its message, and all others', () => {

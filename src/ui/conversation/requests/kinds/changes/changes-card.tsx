@@ -1,4 +1,5 @@
 import { useId, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ChangesItem, ChangesSpec } from '#shared/records/changes.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { fillCountTemplate, joinWithAnd, withoutEnd } from '../../../cards/format/words.ts'
@@ -65,7 +66,8 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
   const approve = (alwaysAllow: boolean) => {
     if (ticked.length === 0) {
       setNudged(true)
-      setUnfolded(true)
+      // Until it is open, there is nothing to tick.
+      flushSync(() => setUnfolded(true))
       focusFirstPick(answering.card.current?.querySelector<HTMLElement>('.change-items') ?? null)
     } else if (losses.length > 0 && !confirming) {
       setConfirming({ alwaysAllow })

@@ -7,7 +7,9 @@ const two = (value: number) => String(value).padStart(2, '0')
 export function toWallTime(value: string): string {
   if (!isZoned(value)) return value
   const time = new Date(value)
-  const day = `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`
+  // While somebody types a year, its first digits are one too.
+  const year = String(time.getFullYear()).padStart(4, '0')
+  const day = `${year}-${two(time.getMonth() + 1)}-${two(time.getDate())}`
   const seconds = time.getSeconds()
   return `${day}T${two(time.getHours())}:${two(time.getMinutes())}${seconds ? `:${two(seconds)}` : ''}`
 }
