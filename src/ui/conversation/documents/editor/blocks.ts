@@ -1,9 +1,17 @@
 import { $createCodeNode, $isCodeNode } from '@lexical/code-core'
-import { $isLinkNode } from '@lexical/link'
+import { $createLinkNode, $isLinkNode, $toggleLink } from '@lexical/link'
 import { $insertList, $isListItemNode, $isListNode, $removeList, type ListType } from '@lexical/list'
 import { $createHeadingNode, $createQuoteNode, $isHeadingNode, $isQuoteNode } from '@lexical/rich-text'
 import { $setBlocksType } from '@lexical/selection'
-import { $createParagraphNode, $getSelection, $isRangeSelection, type LexicalNode, type RangeSelection } from 'lexical'
+import {
+  $createParagraphNode,
+  $createTextNode,
+  $getRoot,
+  $getSelection,
+  $isRangeSelection,
+  type LexicalNode,
+  type RangeSelection,
+} from 'lexical'
 import type { BlockType } from './document-modes.ts'
 
 export function $blockType(selection: RangeSelection): BlockType {
@@ -21,6 +29,13 @@ export function $blockType(selection: RangeSelection): BlockType {
 
 export const $isInLink = (node: LexicalNode | null): boolean =>
   node !== null && ($isLinkNode(node) || $isInLink(node.getParent()))
+
+/** Makes a link of what is selected, or none any more. Where nothing is selected, the address itself comes to stand. */
+export function $setLink(address: string | null): void {
+  const selection = $getSelection() ?? $getRoot().selectEnd()
+  if (address === null || !$isRangeSelection(selection) || !selection.isCollapsed()) return $toggleLink(address)
+  selection.insertNodes([$createLinkNode(address).append($createTextNode(address))])
+}
 
 const listTypes: ReadonlySet<BlockType> = new Set<BlockType>(['bullet', 'number', 'check'])
 

@@ -39,6 +39,16 @@ test.each([
   expect(handle.write().replace('!', '')).toBe(markdown)
 })
 
+test('without a selection, a link is added where the caret stands', async () => {
+  const handle = await openEditor('one two')
+  await userEvent.click(page.getByText('one two'))
+  await userEvent.keyboard('{End}')
+  await userEvent.click(page.getByRole('button', { name: 'Add link' }))
+  await userEvent.fill(page.getByRole('textbox', { name: 'Link address' }), 'a.example')
+  await userEvent.keyboard('{Enter}')
+  expect(handle.write()).toBe('one two[https://a.example](https://a.example)')
+})
+
 test('a long document can be written in', async () => {
   const handle = await openEditor('word\n\n'.repeat(2000))
   await userEvent.click(page.getByText('word').first())

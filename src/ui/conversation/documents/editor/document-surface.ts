@@ -1,5 +1,4 @@
 import { createEmptyHistoryState, registerHistory } from '@lexical/history'
-import { $toggleLink } from '@lexical/link'
 import { registerCheckList, registerList } from '@lexical/list'
 import { $createMarkNode, MarkNode } from '@lexical/mark'
 import { registerMarkdownShortcuts } from '@lexical/markdown'
@@ -33,7 +32,7 @@ import { SuggestionNode } from '../markup/suggestion-node.ts'
 import { $settleSuggestions, $suggestionAround, $summarize, type Suggestion } from '../markup/suggestions.ts'
 import { markdownTransformers } from '../markup/transformers.ts'
 import { agentReplayTag } from '../replay/replay-agent-edit.ts'
-import { $blockType, $isInLink, $setBlock } from './blocks.ts'
+import { $blockType, $isInLink, $setBlock, $setLink } from './blocks.ts'
 import { $placeComposition } from './composition-place.ts'
 import { type BlockType, type DocumentMode, textFormats } from './document-modes.ts'
 import { followNodes } from './follow-nodes.ts'
@@ -282,7 +281,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     redo: () => editor.dispatchCommand(REDO_COMMAND, undefined),
     toggleFormat: (format) => editor.dispatchCommand(FORMAT_TEXT_COMMAND, format),
     setBlock: (block) => editor.update(() => $setBlock(block)),
-    setLink: (address) => editor.update(() => $toggleLink(address)),
+    setLink: (address) => editor.update(() => $setLink(address)),
     settle: (isAccepted, id) => editor.update(() => $settleSuggestions(isAccepted, id)),
     addComment() {
       let added: ReturnType<typeof $addAnchor> = null

@@ -23,8 +23,7 @@ function open(save: (content: string, revision: number) => Promise<{ version: nu
     saver.changed()
   }
   const judge = (found: DocumentVersion) => {
-    const { isPending } = saver.state.getSnapshot()
-    const verdict = judgeVersion(found, { baseline: saver.baseline(), seenVersion: saver.seenVersion(), isPending })
+    const verdict = judgeVersion(found, saver)
     if (verdict.action === 'offer') saver.offer(verdict.newer)
     return verdict
   }
@@ -64,6 +63,32 @@ test('text that is refused stays, and goes out again when it is wanted', async (
   await saver.save()
   expect(send).toHaveBeenCalledTimes(1)
   await saver.retry()
+  expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, error: null })
+})
+
+test('a save whose answer is lost is nobody else’s change, and what was written since goes over it', async () => {
+  const send = vi.fn().mockRejectedValueOnce(new Error('The connection failed'))
+  const { saver, write, judge } = open(send)
+  write('one')
+  await saver.save()
+  send.mockRejectedValueOnce(new DocSaveConflict())
+  write('one, two')
+  await saver.save()
+  const found = version(4, 1, 'old', 'one')
+  expect(judge(found)).toEqual({ action: 'adopt' })
+  send.mockResolvedValue({ version: 4, revision: 2 })
+  saver.adopt(found)
+  await saver.save()
+  expect(send).toHaveBeenLastCalledWith('one, two', 1)
+  expect(saver.state.getSnapshot()).toEqual({ isSaving: false, isPending: false, error: null, newer: null })
+})
+
+test('letters that were not saved and are taken back leave no failure behind', async () => {
+  const { saver, write } = open(vi.fn().mockRejectedValueOnce(new Error('The connection failed')))
+  write('one')
+  await saver.save()
+  write('old')
+  await saver.save()
   expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, error: null })
 })
 

@@ -47,6 +47,8 @@ export interface DraftSaver {
   baseline(): DocumentText
   /** The last version that the person has seen; a save may have gone over newer ones. */
   seenVersion(): number
+  /** Whether this was sent and never answered: it may stand with the service all the same. */
+  mayHaveSaved(markdown: string): boolean
   /** Everything that the person wrote. */
   text(): string
   /** From now on the text is read there. */
@@ -78,6 +80,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
   /** What others may have begun with: the last draft of the version that the person has seen, or that version. */
   let shared = { draft: start.markdown, published: start.published }
   let read = () => baseline.markdown
+  const unanswered = new Set<string>()
   let isPending = false
   let isHalted = false
   let running: Promise<void> | null = null
@@ -88,11 +91,15 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       isPending = false
       const markdown = read()
       const base = baseline
-      if (markdown === base.markdown) continue
+      if (markdown === base.markdown) {
+        change({ error: null })
+        continue
+      }
       change({ isSaving: true, isPending: true })
       try {
         const answer = await send(markdown, base.revision)
         baseline = { ...answer, markdown }
+        unanswered.clear()
         if (answer.version === seenVersion) shared = { ...shared, draft: markdown }
         const { newer } = state.getSnapshot()
         // The draft may lie over a version that the person has never seen: the offer stands.
@@ -101,6 +108,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       } catch (error) {
         isPending = true
         const isStale = error instanceof DocSaveConflict
+        if (!isStale) unanswered.add(markdown)
         // Meanwhile the person has decided to keep their text, which now goes over the newer one.
         if (isStale && base !== baseline) continue
         isHalted = true
@@ -131,6 +139,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
     state,
     baseline: () => baseline,
     seenVersion: () => seenVersion,
+    mayHaveSaved: (markdown) => unanswered.has(markdown),
     text: () => read(),
     follow: (next) => void (read = next),
     changed,
@@ -160,8 +169,11 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       seenVersion = version
       shared = { draft: markdown, published }
       change({ newer: null })
-      if (isCovered || isNewer(baseline, { version, revision })) changed()
-      else baseline = { version, revision, markdown }
+      unanswered.clear()
+      if (isCovered || isNewer(baseline, { version, revision })) return changed()
+      baseline = { version, revision, markdown }
+      // What was refused over the text before may go over this one.
+      if (isHalted) changed()
     },
     discard() {
       clearTimeout(timer)

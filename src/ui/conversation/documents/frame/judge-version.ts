@@ -1,5 +1,5 @@
 import type { DocumentVersion } from './document-source.ts'
-import type { DocumentText, NewerVersion } from './draft-saver.ts'
+import type { DraftSaver, NewerVersion } from './draft-saver.ts'
 
 export type Verdict =
   | { readonly action: 'ignore' }
@@ -7,22 +7,21 @@ export type Verdict =
   | { readonly action: 'adopt' }
   | { readonly action: 'replay' | 'offer'; readonly newer: NewerVersion }
 
-interface Situation {
-  readonly baseline: DocumentText
-  readonly seenVersion: number
-  readonly isPending: boolean
-}
-
 /** What to do with the text that the service has now. */
-export function judgeVersion(found: DocumentVersion, { baseline, seenVersion, isPending }: Situation): Verdict {
+export function judgeVersion(
+  found: DocumentVersion,
+  saver: Pick<DraftSaver, 'state' | 'baseline' | 'seenVersion' | 'mayHaveSaved'>,
+): Verdict {
+  const [baseline, seenVersion] = [saver.baseline(), saver.seenVersion()]
+  const { isPending } = saver.state.getSnapshot()
   const { version, revision, markdown, author, published, publisher } = found
   const isNewVersion = version > seenVersion
   const isNewRevision = version === baseline.version && revision > baseline.revision
   if (!isNewVersion && !isNewRevision) return { action: 'ignore' }
   // A draft that was begun on an older version goes over a newer one without a word.
   const isOverwritten = isNewVersion && version <= baseline.version
+  if (!isOverwritten && (markdown === baseline.markdown || saver.mayHaveSaved(markdown))) return { action: 'adopt' }
   if (!isPending && !isOverwritten) {
-    if (markdown === baseline.markdown) return { action: 'adopt' }
     return { action: 'replay', newer: { version, revision, markdown, published, author, isCovered: false } }
   }
   if (!isPending && published === baseline.markdown) return { action: 'adopt' }

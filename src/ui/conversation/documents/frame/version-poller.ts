@@ -22,10 +22,10 @@ export function followVersions({ source, saver, isBusy, replay, merge }: Version
   return pollWhileVisible(async (signal) => {
     const mergeServed = merge()
     const found = await latest(signal)
-    const { isSaving, isPending } = saver.state.getSnapshot()
+    const { isSaving } = saver.state.getSnapshot()
     if (signal.aborted || isSaving || isBusy()) return
     mergeServed(found.threads)
-    const verdict = judgeVersion(found, { baseline: saver.baseline(), seenVersion: saver.seenVersion(), isPending })
+    const verdict = judgeVersion(found, saver)
     if (verdict.action === 'adopt') saver.adopt(found)
     else if (verdict.action === 'offer') saver.offer(verdict.newer)
     else if (verdict.action === 'replay') await replay(verdict.newer)

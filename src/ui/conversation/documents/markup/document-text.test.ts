@@ -105,7 +105,7 @@ test('text that only looks like marks stays text', () => {
 
 test('a changed word rewrites nothing else', () => {
   const source =
-    '\n# T\nSee [1], a_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n'
+    '\n# T\nSee [1], a_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n\nAlso ![](https://a.example/b.png)\n'
   const { editor, text } = open(source)
   expect(text.write()).toBe(source)
   const change = (from: string, to: string) =>
@@ -121,7 +121,10 @@ test('a changed word rewrites nothing else', () => {
   change('T', 'Title')
   expect(text.write()).toBe(source.replace('T\n', 'Title\n\n'))
   change('See', 'Read')
-  expect(text.write()).toBe(source.replace('T\nSee', 'Title\n\nRead'))
+  const read = source.replace('T\nSee', 'Title\n\nRead')
+  expect(text.write()).toBe(read)
+  change('Also', 'Then')
+  expect(text.write()).toBe(read.replace('Also', 'Then'))
 })
 
 test.each(['{~~a~>', '{++', '{==a', '{++a{--', '++}', '{>>#a '])('is not held up by many unclosed %s', (mark) => {

@@ -91,6 +91,8 @@ function meansNothing(node: TextNode, text: string, index: number): boolean {
   switch (sign) {
     case '[':
     case ']':
+      // A picture without a description is text to the toolkit.
+      if (text.startsWith('![](', sign === '[' ? index - 1 : index - 2)) return true
       return !text.includes('](') && !/^\s*\[[\sx]?\]\s/i.test(text) && !(text.endsWith(']') && node.getNextSibling())
     case '_':
       return isLetter(before) && isLetter(after)
