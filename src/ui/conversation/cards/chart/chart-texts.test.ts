@@ -65,6 +65,14 @@ it('has all values in the table', () => {
   ])
 })
 
+it('names the day of each dot as it was sent, wherever the reader is', () => {
+  const dots: ChartSpec = { ...spec, mark: 'scatter', annotations: [] }
+  for (const zone of ['America/New_York', 'Asia/Tokyo']) {
+    const table = createChartTable(dots, chooseChartForm(dots, 600), zone)!
+    expect([0, 1].map((index) => table.row(index)[0])).toEqual(['Jun 8', 'Jun 9'])
+  }
+})
+
 it.each([
   [1_234_567, 'count', 'axis', '1.2M'],
   [1_234_567, 'count', 'full', '1,234,567'],

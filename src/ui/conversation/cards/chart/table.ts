@@ -92,7 +92,7 @@ function matrixTable({ matrix }: MatrixModel, zone: string | undefined): ChartTa
 function scatterTable({ y }: ChartSpec, model: ScatterModel, zone: string | undefined): ChartTableData {
   const { points, axis, names, units } = model
   const labels = createKeyLabels(
-    points.map(({ x }) => x),
+    points.map(({ key }) => key),
     axis,
     zone,
   )
@@ -106,7 +106,7 @@ function scatterTable({ y }: ChartSpec, model: ScatterModel, zone: string | unde
   const write = (value: number, series: number) =>
     formatChartValue(value, units[series]!, { mode: 'full', decimals: decimals[series]! })
   const columns: (Column | false)[] = [
-    { title: axisTitle(axis), cell: (index) => labels.long(points[index]!.x) },
+    { title: axisTitle(axis), cell: (index) => labels.long(points[index]!.key) },
     names.length > 1 && { title: 'Series', cell: (index) => names[points[index]!.series]! },
     {
       title: `${y?.label ?? 'Value'}${suffix}`,

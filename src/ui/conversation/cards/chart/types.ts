@@ -65,6 +65,8 @@ export interface SeriesModel extends ModelText, KeyedData {
 }
 
 export interface ScatterPoint {
+  /** As it was sent. */
+  readonly key: AxisValue
   x: number
   y: number
   series: number

@@ -39,7 +39,9 @@ function FrameText({ frame, isTop = false, isLink = false }: { frame: StackFrame
       <span className="trace-name card-mono">{frameName(frame)}</span>
       {isTop && <span className="trace-threw">threw here</span>}
       <span className="trace-location card-mono">
-        <CardLink href={isLink ? frame.url : undefined}>{frameLocation(frame)}</CardLink>
+        <CardLink href={isLink ? frame.url : undefined}>
+          <bdi dir="ltr">{frameLocation(frame)}</bdi>
+        </CardLink>
       </span>
     </>
   )

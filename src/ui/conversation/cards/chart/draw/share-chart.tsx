@@ -23,7 +23,11 @@ export function ShareChart({ spec, model: { keys, series } }: { spec: ChartSpec;
     <>
       <div aria-hidden="true" className="chart-split">
         {keys.map((key, index) => (
-          <i key={key} data-tone={tones.get(index)} style={{ flexGrow: values[index] ?? 0 }} />
+          <i
+            key={key}
+            data-tone={tones.get(index)}
+            style={{ flexGrow: sum > 0 ? (100 * (values[index] ?? 0)) / sum : 0 }}
+          />
         ))}
       </div>
       <SidewaysScroll label="more columns">

@@ -1,6 +1,6 @@
 import type { ChartAxis, ChartSeries, ChartSpec } from '#shared/records/cards/chart.ts'
 import { formatCount } from '../../format/numbers.ts'
-import { axisPosition } from '../scale/axis-keys.ts'
+import { axisPosition, isDate } from '../scale/axis-keys.ts'
 import { countUnit } from '../scale/chart-value.ts'
 import { niceScale } from '../scale/value-scale.ts'
 import type { ChartModel, ScatterPoint } from '../types.ts'
@@ -23,8 +23,10 @@ export function chooseScatterForm(
   width: number,
   wish: string,
 ): ChartModel {
-  const axis = axisOf(spec)
   const plain = series.flatMap((line, index) => pointsOf(line, index))
+  // A day is the same one everywhere.
+  const isCalendar = axisOf(spec).type === 'time' && plain.every(({ key }) => isDate(key))
+  const axis: ChartAxis = isCalendar ? { ...axisOf(spec), timezone: 'UTC' } : axisOf(spec)
   const units = distinctUnits(
     series.filter(({ points }) => points.some(([, y]) => y !== null)).map(({ unit }) => unit ?? valueUnit(spec)),
   )
@@ -68,7 +70,7 @@ function pointsOf({ points, incomplete_from }: ChartSeries, series: number): Sca
     if (y === null) return []
     const x = axisPosition(value)
     const range = low === undefined || high === undefined ? null : ([low, high] as const)
-    return { x, y, series, jitter: 0, range, isIncomplete: x >= incompleteFrom }
+    return { key: value, x, y, series, jitter: 0, range, isIncomplete: x >= incompleteFrom }
   })
 }
 

@@ -7,7 +7,7 @@ import { formatHour } from './time-ticks.ts'
 const dayMs = 86_400_000
 
 /** "2026-06" or "2026-06-10", which is the same day in every zone. */
-function isDate(value: AxisValue): value is string {
+export function isDate(value: AxisValue): value is string {
   return typeof value === 'string' && value.length <= 10
 }
 
