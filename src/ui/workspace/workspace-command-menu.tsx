@@ -3,7 +3,7 @@ import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
-import { conversationContentOf } from './centre-view.ts'
+import { centreViewOf, conversationContentOf } from './centre-view.ts'
 import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
@@ -49,7 +49,10 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   const isReady = useShell(({ data }) => data !== null)
   const toggleMissionControl = () => workspace.setMissionControlOpen(!workspace.getShellSnapshot().missionControlOpen)
   const hasConversation = useShell(
-    (snapshot) => snapshot.conversation !== null && conversationContentOf(snapshot) === 'conversation',
+    (snapshot) =>
+      snapshot.conversation !== null &&
+      centreViewOf(snapshot) === 'conversation' &&
+      conversationContentOf(snapshot) === 'conversation',
   )
   const sidePanel = useSidePanel()
   const panelState = useSidePanelView()

@@ -16,7 +16,7 @@ export interface PanelHost {
   showView(view: InspectorViewKey): void
   close(): void
   /** Opens the conversation in the centre and gives it the focus. */
-  openConversation(conversationId: string): void
+  openConversation(conversationId: string, agentId?: string): void
   openLink(url: string): void
   /** Opens a shell on the agent's computer, beside the conversation. */
   openTerminal(): void

@@ -6,6 +6,7 @@ import { onlyOnePane } from '../chrome/pane-limits.ts'
 import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { useSidePanelView } from '../side-panel/side-panel-context.ts'
+import { shownLocalAgentId } from '../scope.ts'
 import { useBrowserAside, useBrowserState } from './browser-context.ts'
 import { followLocalRequests } from './local-requests.ts'
 
@@ -48,15 +49,17 @@ function useAgentRequests(): void {
   const { workspace } = useWorkspace()
   const aside = useBrowserAside()
   const request = useShell(({ conversation }) => conversation?.browser ?? null)
+  // What stands beside a Local agent is its own. The request waits until the person comes back.
+  const isBehindLocalAgent = useShell((snapshot) => shownLocalAgentId(snapshot) !== null)
   const lastRequests = useRef(new Set<string>())
   useEffect(() => {
     // It is still there when the person comes back to the conversation.
-    if (!request || lastRequests.current.has(request.id)) return
+    if (!request || isBehindLocalAgent || lastRequests.current.has(request.id)) return
     lastRequests.current.add(request.id)
     if (request.target === 'agent') aside.open('agent', { location: 'remote' })
     const url = request.target === 'local' && normalizeWebUrl(request.url)
     if (url) aside.open('agent', { location: 'local', url })
-  }, [aside, request])
+  }, [aside, request, isBehindLocalAgent])
 
   useEffect(() => followLocalRequests(workspace, aside), [workspace, aside])
 }

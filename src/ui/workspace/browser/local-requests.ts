@@ -1,6 +1,7 @@
 import type { LocalBrowserOpenRequest } from '#bridge/records.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
+import { centreViewOf } from '../centre-view.ts'
 import { shownLocalAgentId } from '../scope.ts'
 import type { BrowserAside } from './browser-aside.ts'
 
@@ -16,13 +17,19 @@ export function followLocalRequests(
   if (!localBrowser) return () => undefined
   let newest: string | null = null
   const isLocalAgentShown = () => shownLocalAgentId(workspace.getShellSnapshot()) !== null
+  const isAgentShown = (agentId: string) => {
+    const snapshot = workspace.getShellSnapshot()
+    return centreViewOf(snapshot) === 'conversation' && snapshot.page?.selected_agent?.id === agentId
+  }
 
   async function open({ id, agentId, conversationId, url, tabId }: LocalBrowserOpenRequest): Promise<void> {
     newest = id
     const late = setTimeout(() => (newest = null), patienceMs)
     try {
-      await workspace.selectAgent(agentId, { conversationId })
-      if (newest === id) aside.open('agent', { location: 'local', url, tabId })
+      // Whoever writes in a thread of this agent stays there.
+      if (!isAgentShown(agentId)) await workspace.selectAgent(agentId, { conversationId })
+      // The person may have gone elsewhere meanwhile, where this page does not belong.
+      if (newest === id && isAgentShown(agentId)) aside.open('agent', { location: 'local', url, tabId })
     } finally {
       clearTimeout(late)
     }

@@ -57,7 +57,10 @@ export function NewThreadButton({ agentId }: { agentId: string }) {
             }
           : undefined
       }
-      onCreated={(id) => openThreads(panel, agentId, threadToOpen(id))}
+      onCreated={(id) => {
+        workspace.showHostedCodex(agentId, null)
+        openThreads(panel, agentId, threadToOpen(id))
+      }}
     />
   )
 }

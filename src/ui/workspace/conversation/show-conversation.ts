@@ -15,16 +15,23 @@ function isShown(snapshot: WorkspaceSnapshot, agentId: string, conversationId: s
   )
 }
 
-/** Takes the person to a conversation, ready to write. */
-export function showConversation(
+/** Fills the centre with a conversation. */
+export function openConversation(
   workspace: WorkspaceController,
   agentId: string,
   conversationId: string = mainConversation,
   options: Pick<SelectAgentOptions, 'seeksRequest'> = {},
 ): void {
+  // One with Codex stands in the place of its agent's.
+  if (workspace.getShellSnapshot().hostedCodex) workspace.showHostedCodex(agentId, null)
   const snapshot = workspace.getShellSnapshot()
   // Opened anew, it would be read again, and the uploads of its composer would end.
   const isThere = isShown(snapshot, agentId, conversationId) && conversationError(snapshot) === null
   if (!isThere) void workspace.selectAgent(agentId, { ...options, conversationId })
+}
+
+/** Takes the person to a conversation, ready to write. */
+export function showConversation(...[workspace, agentId, ...rest]: Parameters<typeof openConversation>): void {
+  openConversation(workspace, agentId, ...rest)
   focusComposer(agentId)
 }

@@ -1,8 +1,7 @@
 import { useMemo } from 'react'
-import { mainConversation } from '#shared/keys.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
-import { centreViewOf } from '../centre-view.ts'
+import { openConversation } from '../conversation/show-conversation.ts'
 import { openThreads } from '../side-panel/open-threads.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 
@@ -13,11 +12,6 @@ export function useRosterActions() {
   const { workspace, api } = useWorkspace()
   const sidePanel = useSidePanel()
   return useMemo(() => {
-    const showMainConversation = (agentId: string): void => {
-      const { page, conversationId } = workspace.getShellSnapshot()
-      const isOpen = page?.selected_agent?.id === agentId && conversationId === mainConversation
-      if (!isOpen || centreViewOf(workspace.getShellSnapshot()) !== 'conversation') void workspace.selectAgent(agentId)
-    }
     return {
       async rename(agentId: string, name: string, version: number): Promise<void> {
         const { organizationId, data } = workspace.getShellSnapshot()
@@ -30,11 +24,11 @@ export function useRosterActions() {
         }
       },
       openSettings(agentId: string): void {
-        showMainConversation(agentId)
+        openConversation(workspace, agentId)
         sidePanel.openView('setup', agentId)
       },
       newChat(agentId: string): void {
-        showMainConversation(agentId)
+        openConversation(workspace, agentId)
         openThreads(sidePanel, agentId, 'form')
       },
       async copyLink(agentId: string): Promise<void> {

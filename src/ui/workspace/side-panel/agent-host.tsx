@@ -39,9 +39,9 @@ function useHost() {
       hasView: (view: InspectorViewKey) => panelViews[view] !== undefined,
       showView: panel.showView,
       close,
-      openConversation(id: string) {
+      openConversation(id: string, agentId: string = agent.id) {
         if (isNarrowWindow()) panel.close()
-        showConversation(workspace, agent.id, id)
+        showConversation(workspace, agentId, id)
       },
       openLink,
       openTerminal: () => browser.open('button', { location: 'terminal' }),

@@ -43,9 +43,11 @@ export function useOpenLink(): (url: string) => void {
       const link = parseArtefactLink(url, pageBridge.appInfo?.apiOrigin ?? '')
       if (!link) return openPage(url)
       const { signal } = (reading.current = new AbortController())
+      const place = documentScopeKey(access.workspace.getShellSnapshot())
+      const isElsewhere = () => documentScopeKey(access.workspace.getShellSnapshot()) !== place
       void openDocumentLink(access, panel, link, signal)
         .catch(() => false)
-        .then((isOpen) => isOpen || signal.aborted || openPage(url))
+        .then((isOpen) => isOpen || signal.aborted || isElsewhere() || openPage(url))
     },
     [access, panel, openPage],
   )

@@ -49,13 +49,15 @@ export function SidePanelPane() {
   )
 }
 
-/** Tells the controller while nobody can see the conversation, and takes the focus along. */
+/** Tells the controller while nobody can see the conversation, and takes the focus from there. */
 function useConversationObscured() {
   const { workspace } = useWorkspace()
   const isObscured = useMediaQuery(onlyOnePane)
   useEffect(() => {
     workspace.setConversationObscured(isObscured)
-    if (isObscured) document.getElementById(paneElementIds.inspector)?.focus()
+    const { activeElement } = document
+    const isLeft = activeElement === document.body || activeElement?.closest('section[data-conversation]')
+    if (isObscured && isLeft) document.getElementById(paneElementIds.inspector)?.focus()
     return () => workspace.setConversationObscured(false)
   }, [workspace, isObscured])
 }

@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import { onlyOnePane, paneElementIds } from '../chrome/pane-limits.ts'
+import { composerField } from '../conversation/composer-focus.ts'
 import { focusWhenReady, shownElement } from '../conversation/focus-when-ready.ts'
 import { useSidePanel } from './side-panel-context.ts'
 
@@ -10,8 +11,8 @@ export function useClosePanel(): () => void {
   const panel = useSidePanel()
   return useCallback(() => {
     panel.close()
-    // In a narrow window its button comes back only with the conversation.
+    // In a narrow window its button comes back only with the conversation. Threads have none.
     const opener = `[aria-controls="${paneElementIds.inspector}"]`
-    focusWhenReady(document.activeElement ?? document.body, () => shownElement(opener))
+    focusWhenReady(document.activeElement ?? document.body, () => shownElement(opener) ?? composerField())
   }, [panel])
 }

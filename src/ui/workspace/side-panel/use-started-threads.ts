@@ -3,7 +3,7 @@ import { threadRequest } from '#ui/agent/threads/thread-requests.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import type { ConversationClient } from '#ui/state/conversation/types.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
-import { useSidePanelView } from './side-panel-context.ts'
+import { useSidePanel } from './side-panel-context.ts'
 
 /** The calls with which the agent has begun other conversations. */
 function startsOf(client: ConversationClient): string[] {
@@ -19,20 +19,25 @@ function startsOf(client: ConversationClient): string[] {
 }
 
 /** Somebody reads or writes there, and must not be taken elsewhere. */
-const isPanelInUse = () => document.getElementById(paneElementIds.inspector)?.contains(document.activeElement) ?? false
+function isPanelInUse(): boolean {
+  const panel = document.getElementById(paneElementIds.inspector)
+  return Boolean(panel?.contains(document.activeElement) || panel?.querySelector('[data-shown-document]'))
+}
 
-/** While the panel lists the threads, it opens each one that the agent starts in the open conversation. */
+/** Shows each thread that the agent starts in the open conversation, in the open panel. */
 export function useStartedThreads(agentId: string | undefined): void {
   const { workspace } = useWorkspace()
-  const isListShown = useSidePanelView()?.tab === 'threads'
+  const panel = useSidePanel()
   const client = useShell(() => workspace.conversationClient())
   useEffect(() => {
-    if (!client || agentId === undefined || !isListShown) return
+    if (!client || agentId === undefined) return
     const seen = new Set(startsOf(client))
     return client.subscribeCheckpoints(() => {
       const started = startsOf(client).filter((id) => !seen.has(id))
       for (const id of started) seen.add(id)
-      if (started.length > 0 && !isPanelInUse()) threadRequest.set({ agentId, show: 'newest' })
+      if (started.length === 0 || isPanelInUse()) return
+      threadRequest.set({ agentId, show: 'newest' })
+      panel.showView('threads', agentId)
     })
-  }, [client, agentId, isListShown])
+  }, [client, agentId, panel])
 }

@@ -14,17 +14,19 @@ export function useUiActions(conversation: ConversationClient, agentName: string
     conversation.subscribeCheckpoints,
     () => conversation.getControlSnapshot().uiAction,
   )
+  // Behind an agent of this computer it goes on, but must not take the keyboard from the person there.
+  const isHidden = useShell((snapshot) => snapshot.localSurface)
   const show = useEffectEvent(async (action: unknown, signal: AbortSignal) => {
     const options = { label: agentName, data, openSettings }
     const { runUiAction } = await import('./show.ts')
     if (!signal.aborted) signal.addEventListener('abort', runUiAction(action, options))
   })
   useEffect(() => {
-    if (!uiAction || shown.has(uiAction.id)) return
+    if (!uiAction || isHidden || shown.has(uiAction.id)) return
     shown.add(uiAction.id)
     const end = new AbortController()
     // The agent has said in words what it meant to show.
     show(uiAction.action, end.signal).catch(() => undefined)
     return () => end.abort()
-  }, [uiAction])
+  }, [uiAction, isHidden])
 }

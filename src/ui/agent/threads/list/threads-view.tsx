@@ -154,7 +154,7 @@ export function AgentThreads() {
             threadId={shown.id}
             execution={shown.execution}
             onOpenLink={openLink}
-            onOpenThread={(_, id) => openConversation(id)}
+            onOpenThread={(agentId, id) => openConversation(id, agentId)}
           />
         </OpenThreadFrame>
       )}
