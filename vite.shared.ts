@@ -7,6 +7,6 @@ import { paletteStyles } from './scripts/vite/palette-styles.ts'
 /** An older target would turn `light-dark()` into variables that follow the system instead of the person's choice. */
 export const pageBuild = {
   plugins: [react(), paletteStyles, tailwindcss(), iconModules],
-  build: { target: 'chrome140' },
-  css: { transformer: 'lightningcss', lightningcss: { targets: { chrome: 140 << 16 } } },
+  build: { target: 'chrome145' },
+  css: { transformer: 'lightningcss', lightningcss: { targets: { chrome: 145 << 16 } } },
 } satisfies UserConfig

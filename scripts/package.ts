@@ -58,7 +58,7 @@ done
 `
 
 const depends = [
-  'chromium (>= 140) | google-chrome-stable | microsoft-edge-stable | brave-browser | vivaldi-stable',
+  'chromium (>= 145) | google-chrome-stable | microsoft-edge-stable | brave-browser | vivaldi-stable',
   'default-dbus-session-bus | dbus-session-bus',
   'libatomic1, libc6 (>= 2.28), libgcc-s1, libstdc++6',
   'xdg-utils',

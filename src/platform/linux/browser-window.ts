@@ -30,10 +30,19 @@ interface ScreenInfo {
   readonly availHeight: number
 }
 
+/** What the page is built for. In an older one it would stay blank. */
+const oldestVersion = 145
+
 function attachToFirstPage({ connection, ended }: Chromium): Promise<AttachedPage> {
   return new Promise((resolve, reject) => {
     let first: string | null = null
-    // Only the first one settles it.
+    const refuseOld = ({ product }: { product: string }) => {
+      const version = parseInt(product.split('/')[1]!)
+      if (version >= oldestVersion) return
+      reject(new Error(`Quillmar needs a browser of version ${oldestVersion} or later, and this one is ${version}.`))
+    }
+    // Only the first answer settles it.
+    connection.browser.send<{ product: string }>('Browser.getVersion').then(refuseOld, () => undefined)
     connection.browser.on<AttachedPage>('Target.attachedToTarget', resolve)
     connection.browser.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => {
       if (targetInfo.type !== 'page') return
