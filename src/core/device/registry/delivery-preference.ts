@@ -99,6 +99,7 @@ export function createControlDeliveryPreferenceStore(profile: DeviceProfile): Co
       })
     },
     async observe(device, assertCurrent) {
+      if (!device.control_delivery_policy) return
       const observed = preferenceOf(device)
       return steps.run(async () => {
         const { age } = await compareWithSaved(observed, assertCurrent)
@@ -106,14 +107,17 @@ export function createControlDeliveryPreferenceStore(profile: DeviceProfile): Co
       })
     },
     async reconcile(device, api, signal, assertCurrent) {
+      // Not every service lets people restrict them.
+      if (!device.control_delivery_policy) return device
       const observed = preferenceOf(device)
       return steps.run(async () => {
         const { saved, age } = await compareWithSaved(observed, assertCurrent)
         if (age !== null && age > 0) {
           throw new Error('The computer setting changed. Refresh Devices before connecting.')
         }
-        const isMeantFor = saved !== null && (age === null || age === 0)
-        const restricted = isMeantFor ? saved.restricted : observed.restricted
+        // The last registration may have been somebody else's: it closes one that nobody has set, and opens none.
+        const isCarriedOver = age === null && saved?.restricted === true && observed.observedVersion === 1
+        const restricted = saved && (age === 0 || isCarriedOver) ? saved.restricted : observed.restricted
         await write({ ...observed, restricted }, assertCurrent)
         if (restricted === observed.restricted) return device
 
