@@ -4,6 +4,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutlineInside } from '#ui/base/kit/core/states.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { FollowEnd } from './follow-end.ts'
+import { keepReadingPlace } from './keep-reading-place.ts'
 import { attachScrollBar } from './scroll-bar.ts'
 
 export interface MessageScrollerProps {
@@ -35,6 +36,7 @@ export function MessageScroller({ label, followEnd, topFade, viewportRef, classN
       followEnd.attach(container, column.current),
       attachScrollBar(container, bar.current),
       tellOverflow(container),
+      keepReadingPlace(container, followEnd.getSnapshot),
     ]
     return () => ends.forEach((end) => end())
   }, [followEnd])

@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { createConversationClient } from '#ui/state/conversation/client.ts'
@@ -285,8 +285,27 @@ test('the button for earlier messages stands only where the loaded ones begin', 
   await expect.poll(rowCount).toBe(80)
   const isOffered = () => page.getByRole('button', { name: 'Load earlier messages' }).query() !== null
   expect(isOffered()).toBe(false)
-  view.scrollTop = 0
-  await expect.poll(isOffered).toBe(true)
+  const goUp = () => {
+    view.scrollTop = 0
+    return isOffered()
+  }
+  await expect.poll(goUp).toBe(true)
+})
+
+test('a reader keeps the place while lines break anew', async () => {
+  const { view, rowCount } = show(history(0, 80))
+  await expect.poll(rowCount).toBe(80)
+  view.scrollTop = 2000
+  await frames(20)
+  const rows = [...view.querySelectorAll<HTMLElement>('[data-message-id]')]
+  const firstInView = () => rows.find((row) => row.getBoundingClientRect().bottom > 1)!.dataset.messageId
+  const read = firstInView()
+  onTestFinished(() => void document.body.removeAttribute('style'))
+  for (const width of [700, 330, 900]) {
+    document.body.style.width = `${width}px`
+    await frames(3)
+    expect(firstInView()).toBe(read)
+  }
 })
 
 test('a view that fails leaves the text of its message, and all others', () => {

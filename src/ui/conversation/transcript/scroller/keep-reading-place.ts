@@ -1,0 +1,50 @@
+const restMs = 100
+/** There may be room between two rows. */
+const searchStep = 16
+
+interface Place {
+  readonly row: Element
+  /** How much of the row lies above the view; below zero, how far below the edge it begins. */
+  readonly above: number
+  readonly height: number
+}
+
+function placeIn(container: HTMLElement): Place | null {
+  const { top, left, width, height } = container.getBoundingClientRect()
+  for (let y = 1; y < height; y += searchStep) {
+    const row = document.elementFromPoint(left + width / 2, top + y)?.closest('[data-message-id]')
+    if (!row || !container.contains(row)) continue
+    const place = row.getBoundingClientRect()
+    return { row, above: top - place.top, height: place.height }
+  }
+  return null
+}
+
+/**
+ * Holds what somebody reads in its place when lines break anew in a narrower or wider view, which the browser does not.
+ * Returns what ends it.
+ */
+export function keepReadingPlace(container: HTMLElement, isAtEnd: () => boolean): () => void {
+  let { clientWidth } = container
+  let place: Place | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const onScroll = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => (place = isAtEnd() ? null : placeIn(container)), restMs)
+  }
+  const sizes = new ResizeObserver(() => {
+    if (container.clientWidth === clientWidth) return
+    clientWidth = container.clientWidth
+    if (clientWidth === 0 || !place?.row.isConnected || isAtEnd()) return
+    const { top, height } = place.row.getBoundingClientRect()
+    const above = place.above > 0 ? (place.above * height) / place.height : place.above
+    container.scrollTop += top + above - container.getBoundingClientRect().top
+  })
+  container.addEventListener('scroll', onScroll, { passive: true })
+  sizes.observe(container)
+  return () => {
+    clearTimeout(timer)
+    sizes.disconnect()
+    container.removeEventListener('scroll', onScroll)
+  }
+}
