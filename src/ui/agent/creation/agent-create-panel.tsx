@@ -102,6 +102,9 @@ function CreatePanel({ data, organizationId, local, onClose, onOpened }: CreateP
   const state = useSyncExternalStore(store.subscribe, store.getSnapshot)
   const isFirst = useRoster(data).length === 0 && !local?.hasAgents
   const isCreated = state.createdAgentId !== null
+  /** Both forms share one name, unless a hosted agent waits for its answer under it. */
+  const [localName, setLocalName] = useState<string | null>(null)
+  const ownName = localName ?? (state.pending || state.operation ? '' : null)
   const submit = async () => {
     if (await store.submit()) onOpened()
   }
@@ -148,8 +151,8 @@ function CreatePanel({ data, organizationId, local, onClose, onOpened }: CreateP
           <Result state={state} onSubmit={submit} />
         ) : local?.isSelected ? (
           local.renderForm({
-            name: state.name,
-            onNameChange: (name) => store.update({ name }),
+            name: ownName ?? state.name,
+            onNameChange: ownName === null ? (name) => store.update({ name }) : setLocalName,
             audience: (
               <AudienceChoice
                 value="local"

@@ -16,8 +16,11 @@ export interface RecordState<T> {
 export type ReadRecord<T> = (signal: AbortSignal, shown: T | null) => Promise<T>
 
 export interface RecordControl<T> extends ReadableStore<RecordState<T>> {
-  /** Only the latest read counts. Refused while a change is being saved. */
-  load(read?: ReadRecord<T>): Promise<boolean>
+  /**
+   * Only the latest read counts. Refused while a change is being saved. After a quiet one, which the person did not ask
+   * for, it still says why their last change failed.
+   */
+  load(read?: ReadRecord<T>, options?: { readonly quiet?: boolean }): Promise<boolean>
   /** One change at a time. `write` gives the record as it is afterwards, and ends by itself also after `close`. */
   save(write: (current: T) => Promise<T>, failure?: string): Promise<boolean>
   replace(data: T | null): void
@@ -40,18 +43,25 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
   let reading = new AbortController()
   /** The change whose answer is awaited. */
   let awaited: symbol | null = null
+  /** The errors tell of a change, and not of a read. */
+  let hasSaveFailed = false
+  const forgetError = () => {
+    hasSaveFailed = false
+    set({ error: null, fieldErrors: null })
+  }
 
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
     replace: (data) => set({ data }),
-    forgetError: () => set({ error: null, fieldErrors: null }),
+    forgetError,
 
-    async load(readNow = read) {
+    async load(readNow = read, { quiet = false } = {}) {
       if (store.getSnapshot().pending) return false
       reading.abort()
       const { signal } = (reading = new AbortController())
-      set({ loading: true, error: null, fieldErrors: null })
+      if (!quiet || !hasSaveFailed) forgetError()
+      set({ loading: true })
       try {
         const data = await readNow(signal, store.getSnapshot().data)
         if (signal.aborted) return false
@@ -59,7 +69,11 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
         return true
       } catch (error) {
         if (signal.aborted) return false
-        set({ loading: false, error: errorText(error, loadFailure), ...(isAccessLost(error) && { data: null }) })
+        set({
+          loading: false,
+          ...(!hasSaveFailed && { error: errorText(error, loadFailure) }),
+          ...(isAccessLost(error) && { data: null }),
+        })
         return false
       }
     },
@@ -69,7 +83,8 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
       if (data === null || pending) return false
       reading.abort()
       const change = (awaited = Symbol('change'))
-      set({ pending: true, loading: false, error: null, fieldErrors: null })
+      forgetError()
+      set({ pending: true, loading: false })
       try {
         const saved = await write(data)
         if (awaited !== change) return false
@@ -78,6 +93,7 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
       } catch (error) {
         if (awaited !== change) return false
         const fieldErrors = error instanceof TavApiError ? error.errors : null
+        hasSaveFailed = true
         set({ pending: false, error: errorText(error, failure), fieldErrors })
         return false
       }

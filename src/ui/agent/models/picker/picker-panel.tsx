@@ -50,15 +50,21 @@ export function PickerPanel(props: PickerPanelProps) {
   const [isSetupAsked, setIsSetupAsked] = useState(false)
   /** The model that the agent is being switched to. */
   const [switching, setSwitching] = useState<ModelRow | null>(null)
+  /** A change that was begun before the picker opened. */
+  const [isEarlierPending, setIsEarlierPending] = useState(plans.pending)
+  if (isEarlierPending && !plans.pending) setIsEarlierPending(false)
   const [hasFailed, setHasFailed] = useState(false)
+  const [isRefreshing, setIsRefreshing] = useState(false)
   const isBusy = plans.pending || switching !== null
+  // A change would end the refresh.
+  const disabled = props.disabled || (isRefreshing && source !== 'quillmar')
   const content = panelContent(source, plans.data, isSetupAsked)
   useMountEffect(() => {
     if (!plans.pending) void plans.controller.load()
   })
 
   async function pick(row: ModelRow) {
-    if (props.disabled || isBusy) return
+    if (disabled || isBusy) return
     setHasFailed(false)
     if (source !== 'quillmar') {
       if (source === active.plan && row.key === defaultModel?.model) return props.onClose()
@@ -86,6 +92,13 @@ export function PickerPanel(props: PickerPanelProps) {
     setSwitching(null)
     if (isDone) props.onClose()
     else setHasFailed(true)
+  }
+
+  async function refreshModels(provider: PlanProvider) {
+    setIsRefreshing(true)
+    const isDone = await plans.controller.refreshModels(provider)
+    setIsRefreshing(false)
+    return isDone
   }
 
   const show = (next: ModelSource) => {
@@ -123,24 +136,31 @@ export function PickerPanel(props: PickerPanelProps) {
         {content === 'models' && (
           <>
             {source !== 'quillmar' && (
-              <PlanHeader provider={source} plans={plans} disabled={isBusy} onManage={() => setIsSetupAsked(true)} />
+              <PlanHeader
+                provider={source}
+                plans={plans}
+                disabled={isBusy}
+                isRefreshing={isRefreshing}
+                onRefresh={() => refreshModels(source)}
+                onManage={() => setIsSetupAsked(true)}
+              />
             )}
             <ModelList
               key={source}
               rows={rows}
               selectedKey={selectedKey()}
               pendingKey={switching?.key ?? null}
-              disabled={props.disabled || isBusy}
+              disabled={disabled || isBusy}
               onPick={(row) => void pick(row)}
             />
             <div className="flex flex-col gap-2 border-t border-line p-2.5">
               {(hasFailed || (plans.data && plans.error)) && (
                 <Callout tone="danger" description={plans.error ?? 'Couldn’t change the plan. Try again.'} />
               )}
-              {switching ? (
-                <ModelSwitchPending model={switching.label} onCheck={() => void plans.controller.load()} />
+              {switching || isEarlierPending ? (
+                <ModelSwitchPending model={switching?.label ?? null} onCheck={() => void plans.controller.load()} />
               ) : (
-                <Footer {...props} source={source} isActive={source === activeSource} />
+                <Footer {...props} disabled={disabled} source={source} isActive={source === activeSource} />
               )}
             </div>
           </>
@@ -207,9 +227,14 @@ function PlanLoading({ provider, plans }: { provider: PlanProvider; plans: PlanC
         {plans.error ? 'Couldn’t load your plans.' : 'Loading your plans…'}
       </Text>
       {plans.error && (
-        <Button variant="outline" size="compact" onClick={() => void plans.controller.load()}>
-          Try again
-        </Button>
+        <>
+          <Text as="p" size="sm" tone="muted" breakWords>
+            {plans.error}
+          </Text>
+          <Button variant="outline" size="compact" onClick={() => void plans.controller.load()}>
+            Try again
+          </Button>
+        </>
       )}
     </div>
   )
@@ -219,6 +244,9 @@ interface PlanHeaderProps {
   provider: PlanProvider
   plans: PlanControl
   disabled: boolean
+  isRefreshing: boolean
+  /** False after a failure. */
+  onRefresh: () => Promise<boolean>
   onManage: () => void
 }
 
@@ -228,8 +256,9 @@ const refreshTexts = {
   failed: 'Couldn’t refresh models. Try again.',
 }
 
-function PlanHeader({ provider, plans: { data, controller }, disabled, onManage }: PlanHeaderProps) {
-  const [refresh, setRefresh] = useState<keyof typeof refreshTexts | null>(null)
+function PlanHeader({ provider, plans: { data }, disabled, isRefreshing, onRefresh, onManage }: PlanHeaderProps) {
+  const [outcome, setOutcome] = useState<'done' | 'failed' | null>(null)
+  const refresh = isRefreshing ? 'running' : outcome
   const selected: SubscriptionProfile | undefined = data?.profiles?.find(
     (profile) => profile.provider === provider && profile.id === data.selection?.profile_id,
   )
@@ -248,14 +277,11 @@ function PlanHeader({ provider, plans: { data, controller }, disabled, onManage 
         </Button>
         <span className="flex-1" />
         <IconButton
-          icon={refresh === 'running' ? <Spinner size="sm" label={null} /> : RefreshCw}
+          icon={isRefreshing ? <Spinner size="sm" label={null} /> : RefreshCw}
           size="compact"
           label="Refresh models"
-          disabled={disabled || refresh === 'running'}
-          onClick={() => {
-            setRefresh('running')
-            void controller.refreshModels(provider).then((isDone) => setRefresh(isDone ? 'done' : 'failed'))
-          }}
+          disabled={disabled || isRefreshing}
+          onClick={() => void onRefresh().then((isDone) => setOutcome(isDone ? 'done' : 'failed'))}
         />
       </div>
       {refresh && (

@@ -43,7 +43,7 @@ export function AccountSignIn({ api, provider, agentId, savedIds, disabled, onSa
     void (async () => {
       while (!end.signal.aborted) {
         await pause(readBackMs, end.signal).catch(() => undefined)
-        if (!end.signal.aborted) await control.load()
+        if (!end.signal.aborted) await control.load(undefined, { quiet: true })
       }
     })()
     return () => end.abort()
@@ -68,7 +68,7 @@ export function AccountSignIn({ api, provider, agentId, savedIds, disabled, onSa
           Connecting…
         </Text>
       )}
-      {isRunning && data.login && (
+      {data?.login && (isRunning || data.login.error) && (
         <SubscriptionSignInSteps login={data.login} disabled={disabled || pending} onAction={update} />
       )}
       {!isRunning && added.length > 0 && (

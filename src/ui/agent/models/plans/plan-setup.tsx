@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
-import { ArrowLeft } from '#ui/base/kit/icons/registry.ts'
+import { ArrowLeft, RefreshCw } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { SubscriptionProfile } from '#ui/state/api/records.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
@@ -58,6 +58,14 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
         <Text as="h3" weight="medium" className="flex-1">
           {planNames[provider]} accounts
         </Text>
+        <IconButton
+          icon={RefreshCw}
+          size="compact"
+          label="Refresh"
+          disabled={isBusy}
+          focusableWhenDisabled
+          onClick={() => void run(() => controller.load(), 'Could not load subscriptions.')}
+        />
         {accounts.length > 0 && !isSigningIn(data) && (
           <Button variant="ghost" size="compact" onClick={() => setIsAdding(!isAdding)}>
             {isAdding ? 'Accounts' : 'Add account'}

@@ -26,11 +26,19 @@ export function SubscriptionSignInSteps({ login, disabled, onAction }: SignInSte
 function Content({ login, disabled, onAction }: SignInStepsProps) {
   const [failure, setFailure] = useState<string | null>(null)
   const { id, done, status, pending, error, step } = login
+  const cancel = () => onAction({ action_name: 'cancel', login_id: id })
   if (error) {
     return (
-      <Text as="p" tone="danger" breakWords>
-        {error}
-      </Text>
+      <>
+        <Text as="p" tone="danger" breakWords>
+          {error}
+        </Text>
+        {!done && (
+          <Button variant="outline" size="compact" disabled={disabled} onClick={cancel} className="self-start">
+            Cancel connection
+          </Button>
+        )}
+      </>
     )
   }
   if (done) {
@@ -104,12 +112,7 @@ function Content({ login, disabled, onAction }: SignInStepsProps) {
             }
           />
         )}
-        <Button
-          variant="ghost"
-          size="compact"
-          disabled={disabled}
-          onClick={() => onAction({ action_name: 'cancel', login_id: id })}
-        >
+        <Button variant="ghost" size="compact" disabled={disabled} onClick={cancel}>
           Cancel sign-in
         </Button>
       </div>

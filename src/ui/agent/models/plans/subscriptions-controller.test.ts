@@ -72,3 +72,13 @@ test('a starting agent is a failure while no change waits for it, and closing en
   await vi.advanceTimersByTimeAsync(10_000)
   expect(reads).toHaveLength(2)
 })
+
+test('the error of a lost read goes with the next one that succeeds', async () => {
+  const signingIn = { ...platform, login: { id: 'login_1', done: false, pending: true } } as SubscriptionState
+  const { controller } = open([signingIn, new Error('Lost.'), signingIn])
+  await controller.load()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(controller.getSnapshot().error).toBe('Lost.')
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(controller.getSnapshot().error).toBeNull()
+})

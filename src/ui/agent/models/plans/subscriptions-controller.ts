@@ -74,6 +74,8 @@ export function createSubscriptionsController({
   let isOpen = true
   let awaited: AwaitedAction | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** The error tells of a read, and not of a change. */
+  let hasReadFailed = false
 
   /** Whether there is something to see soon. */
   const isUnsettled = () => {
@@ -107,12 +109,15 @@ export function createSubscriptionsController({
     if (isWriting || (reading && !provider)) return false
     reading?.abort()
     clearTimeout(timer)
+    if (provider) set({ error: null })
     const current = (reading = new AbortController())
     const { signal } = current
     try {
       const data = await api.sidebar.subscriptions({ organizationId, agentId, refreshProvider: provider, signal })
       if (signal.aborted) return false
       reading = null
+      if (hasReadFailed) set({ error: null })
+      hasReadFailed = false
       take(data)
       return true
     } catch (thrown) {
@@ -122,6 +127,7 @@ export function createSubscriptionsController({
       // The change that is waited for has nothing to do with a list of models that cannot be read.
       if (!retry && !provider) {
         settle(false)
+        hasReadFailed = true
         set({ error, pending: false })
       }
       readAgainSoon()
@@ -136,6 +142,7 @@ export function createSubscriptionsController({
     reading = null
     clearTimeout(timer)
     isWriting = true
+    hasReadFailed = false
     set({ pending: true, error: null })
     try {
       const answer = await change()

@@ -58,11 +58,19 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
   const accounts = (data?.accounts ?? []).filter((account) => account.provider === provider)
   const disabled = isClosed || pending
 
-  const write = (change: () => Promise<unknown>) =>
-    control.save(async () => {
+  /** A change that was made counts also when the accounts cannot be read afterwards. */
+  const write = async (change: () => Promise<unknown>) => {
+    let isRead = true
+    const isSaved = await control.save(async (current) => {
       await change()
-      return api.list({})
+      return api.list({}).catch(() => {
+        isRead = false
+        return current
+      })
     }, saveFailure)
+    if (isSaved && !isRead) void control.load()
+    return isSaved
+  }
 
   return (
     // As high as the longest of its pages: the dialog would jump between them.

@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useState } from 'react'
-import { errorText, isApiStatus } from '#shared/api-error.ts'
+import { errorText, isApiStatus, isRefusal } from '#shared/api-error.ts'
 import { isBlank } from '#shared/checks.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -34,6 +34,8 @@ export interface RelayMessageFormProps {
   onClose?: () => void
   onSent: () => void
 }
+
+const failureText = (error: unknown) => (isRefusal(error) ? error.message : unconfirmed)
 
 interface Restored {
   readonly store: MessageDraftStore
@@ -89,6 +91,7 @@ function RestoredForm({
   const deliveryId = useId()
   const { text, mode, intent } = record
   const isLocked = pending || intent !== null
+  const canSend = !isBlank(text) && (intent !== null || mode !== 'steer' || canSteer)
 
   function edit(change: Pick<MessageRecord, 'text' | 'mode'>) {
     if (isLocked) return
@@ -109,12 +112,14 @@ function RestoredForm({
 
   async function submit(event: FormEvent) {
     event.preventDefault()
-    if (pending || isBlank(text) || (!intent && mode === 'steer' && !canSteer)) return
+    if (pending || !canSend) return
     setNotice(null)
     await run(async (signal) => {
       let sent: SentMessage
       try {
         sent = intent ? (record as SentMessage) : store.prepare(text, crypto.randomUUID(), mode)
+        // Nothing is sent that cannot be kept.
+        store.save(sent)
       } catch (error) {
         return setNotice(errorText(error, 'Message could not be sent.'))
       }
@@ -132,12 +137,12 @@ function RestoredForm({
         onSent()
       } catch (error) {
         if (signal.aborted) return
-        if (!isApiStatus(error, 422)) return setNotice(unconfirmed)
-        // It would be refused the same way every time, so the person can change it.
+        setNotice(failureText(error))
+        // An earlier try may have arrived, unless the message would be refused the same way every time.
+        if (!isRefusal(error) || (intent && !isApiStatus(error, 422))) return
         const refused: MessageRecord = { text, ...(mode && { mode }), intent: null, receipt: null }
         store.save(refused)
         setRecord(refused)
-        setNotice(errorText(error, 'Message could not be sent.'))
       }
     }, 'Message could not be sent.')
   }
@@ -155,10 +160,13 @@ function RestoredForm({
 
   const check = (message: SentMessage) =>
     void run(async (signal) => {
+      setNotice(null)
       try {
-        await runRelayOperation(message, api.relay.message(owner), store.updateKept, signal)
-      } finally {
+        const { receipt } = await runRelayOperation(message, api.relay.message(owner), store.updateKept, signal)
+        if (receipt?.state !== 'completed') setNotice(unconfirmed)
         setKept(store.kept())
+      } catch (error) {
+        if (!signal.aborted) setNotice(failureText(error))
       }
     }, unconfirmed)
 
@@ -214,7 +222,7 @@ function RestoredForm({
             Close
           </Button>
         )}
-        <Button type="submit" variant="primary" size="compact" busy={pending} disabled={isBlank(text)}>
+        <Button type="submit" variant="primary" size="compact" busy={pending} disabled={!canSend}>
           {pending ? 'Sending…' : intent ? 'Check delivery' : mode === 'steer' ? 'Send priority input' : 'Send message'}
         </Button>
       </div>

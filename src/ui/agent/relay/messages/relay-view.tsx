@@ -34,9 +34,15 @@ const isManaged = (view: RelayView) => view === 'channels' || view === 'conversa
 
 /** What an agent and the coding agents say to each other. Looking marks nothing as read. */
 export function RelayControl() {
+  const { agent } = usePanelAgent()
+  const viewerId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : null))
+  // The panel may still stand here after Control was turned off for the agent.
+  return agent.local_agent_control_available && viewerId !== null ? <Control viewerId={viewerId} /> : null
+}
+
+function Control({ viewerId }: { viewerId: string }) {
   const { openLink } = usePanelHost()
   const { api, data: cache, call, agent } = usePanelAgent()
-  const viewerId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : null))
   const [selection, setSelection] = useState<Selection>({ view: 'agents' })
   const [thread, setThread] = useState<LocalThreadRow | null>(null)
   const { data, loading, error, control } = useRecordControl<RelayPage>(
@@ -65,9 +71,7 @@ export function RelayControl() {
   }
 
   const owner: MessageOwner | null =
-    page && viewerId !== null && page.requester_id === viewerId
-      ? { ...call, requesterId: viewerId, scope: page.scope_key }
-      : null
+    page && page.requester_id === viewerId ? { ...call, requesterId: viewerId, scope: page.scope_key } : null
   const nameOf = (name: string) => (name === 'v2-agent' ? agent.name : name === page?.participant ? 'You' : name)
   const section = sectionOf(selection.view)
   const isPlace = selection.view !== section
@@ -191,7 +195,7 @@ export function RelayControl() {
       <Text as="p" size="sm" tone="subtle">
         Viewing does not mark messages as read. Use Threads to continue or stop a coding agent.
       </Text>
-      {thread && viewerId !== null && (
+      {thread && (
         <PanelCover>
           <LocalThreadView
             key={thread.id}

@@ -35,7 +35,10 @@ function Computer() {
   )
   const isPreparing = runtime.data?.state === 'preparing'
   useEffect(
-    () => (isPreparing ? pollWhileVisible(() => runtimeControl.load(), preparingReadMs) : undefined),
+    () =>
+      isPreparing
+        ? pollWhileVisible(() => runtimeControl.load(undefined, { quiet: true }), preparingReadMs)
+        : undefined,
     [isPreparing, runtimeControl],
   )
 
@@ -70,6 +73,10 @@ function Computer() {
             onConnected={(next) => {
               machineControl.replace(next)
               machineChanged('Switched to Mac')
+            }}
+            onFailed={() => {
+              void machineControl.load()
+              void runtimeControl.load()
             }}
           />
         )}

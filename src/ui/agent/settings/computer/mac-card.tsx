@@ -17,10 +17,12 @@ import { newMacName } from './runtime-choices.ts'
 export interface MacCardProps {
   machine: MachineProfile
   onConnected: (machine: MachineProfile) => void
+  /** Somebody else may have been faster, or the answer was lost: only the saved settings tell. */
+  onFailed: () => void
 }
 
 /** Moves the agent to a Mac, which the organization rents on an account of its own. */
-export function MacCard({ machine, onConnected }: MacCardProps) {
+export function MacCard({ machine, onConnected, onFailed }: MacCardProps) {
   const { openLink } = usePanelHost()
   const { api, call } = usePanelAgent()
   const { pending, error, run } = useAction()
@@ -38,6 +40,7 @@ export function MacCard({ machine, onConnected }: MacCardProps) {
     try {
       next = await api.sandboxes.select({ ...call, body })
     } catch (thrown) {
+      onFailed()
       throw new Error('The Mac could not be selected for this agent.', { cause: thrown })
     }
     setApiKey('')
