@@ -18,6 +18,8 @@ export interface PanelHost {
   /** Opens the conversation in the centre and gives it the focus. */
   openConversation(conversationId: string, agentId?: string): void
   openLink(url: string): void
+  /** Opens a page in the person's own browser, where they are signed in. */
+  openOutside(url: string): void
   /** Opens a shell on the agent's computer, beside the conversation. */
   openTerminal(): void
   /** Adds the text to what is written in the composer. */

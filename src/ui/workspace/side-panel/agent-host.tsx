@@ -5,6 +5,7 @@ import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { focusComposer } from '../conversation/composer-focus.ts'
+import { openLink as openOutside } from '../conversation/failures.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { documentScopeKey } from '../scope.ts'
@@ -44,6 +45,7 @@ function useHost() {
         showConversation(workspace, agentId, id)
       },
       openLink,
+      openOutside: (url: string) => openOutside(workspace, url),
       openTerminal: () => browser.open('button', { location: 'terminal' }),
       tryInComposer(text: string) {
         workspace.setComposer(agent.id, (draft) => ({

@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react'
-import { errorText } from '#shared/api-error.ts'
 import { AgentApps } from '#ui/agent/integrations/apps/agent-apps.tsx'
 import { useAccountSync } from '#ui/agent/integrations/connect/use-account-sync.ts'
 import { useConnectFlow } from '#ui/agent/integrations/connect/use-connect-flow.ts'
@@ -13,24 +12,25 @@ import { mergeById } from '#ui/state/api/merge-by-id.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
-import { AvailableApps, mcpAction } from './available-apps.tsx'
-import { useStoreActions } from './use-store-actions.ts'
+import { AvailableApps } from './available-apps.tsx'
+import type { StoreActions } from './use-store-actions.ts'
 
 /** The column in which every section of the Store stands. */
-export const storeColumn = 'mx-auto w-full max-w-276 px-8 pt-3 pb-10 max-[999px]:px-5'
+export const storeColumn = 'mx-auto w-full max-w-276 px-8 max-[999px]:px-5'
+export const storeSection = `${storeColumn} pt-3 pb-10`
 
 export interface AppsAndServersProps {
   data: WorkspaceCache
   organizationId: string
+  actions: StoreActions
 }
 
 /** The organization's apps and servers, and below them those of the selected agent. */
-export function AppsAndServers({ data, organizationId }: AppsAndServersProps) {
+export function AppsAndServers({ data, organizationId, actions }: AppsAndServersProps) {
   const agent = usePossiblePanelHost()?.agent
   const collection = data.store()
   const page = useRow(collection, 'store')?.value
   const state = useLoadState(collection)
-  const actions = useStoreActions()
   const refetch = () => collection.utils.refetch({ throwOnError: true })
   const refresh = async () => {
     await refetch()
@@ -53,9 +53,9 @@ export function AppsAndServers({ data, organizationId }: AppsAndServersProps) {
   }, [collection])
   const slug = useShell(({ me }) => me?.organizations.find(({ id }) => id === organizationId)?.slug)
   const agentApps = useRef<HTMLDivElement>(null)
-  const { pending, failure, run } = actions
+  const { pending, run } = actions
   return (
-    <ScrollArea autoHide className="flex-1" contentClassName={storeColumn}>
+    <ScrollArea autoHide className="flex-1" contentClassName={storeSection}>
       <div className="flex flex-wrap items-center gap-1">
         <Text as="h2" weight="semibold" className="grow">
           Available apps
@@ -86,13 +86,6 @@ export function AppsAndServers({ data, organizationId }: AppsAndServersProps) {
           Refresh
         </Button>
       </div>
-      {failure && failure.key !== mcpAction && (
-        <Callout
-          tone="danger"
-          description={errorText(failure.error, 'Could not connect. Try again.')}
-          className="mt-2"
-        />
-      )}
       {state === 'failed' && (
         <Callout tone="danger" description="Could not load the store. Try refreshing." className="mt-2" />
       )}

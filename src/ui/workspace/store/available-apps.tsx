@@ -20,7 +20,7 @@ import { OrganizationAppCard, ProviderCard } from './provider-card.tsx'
 import type { StoreActions } from './use-store-actions.ts'
 
 export const mcpAction = 'mcp'
-const couldNotConnect = 'Could not connect. Try again.'
+export const couldNotConnect = 'Could not connect. Try again.'
 
 /** The form stands open for whoever has begun to add a server at an earlier visit. */
 function useMcpPanel(data: WorkspaceCache) {

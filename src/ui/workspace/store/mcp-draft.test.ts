@@ -50,7 +50,9 @@ function createAttempt(answers: { create?: number[]; authorize?: number[] }) {
 test.each([
   ['a failure that may pass keeps the key', { create: [503] }, true, 1],
   ['a refusal gives the form back', { create: [422] }, false, 2],
+  ['a refusal that may mean that the server is there keeps the key', { create: [409] }, true, 1],
   ['a server that is made is not made again', { authorize: [503] }, true, 1],
+  ['a server whose sign-in is refused is not made again', { authorize: [422] }, true, 1],
   ['a server that is gone is made anew', { authorize: [404] }, false, 2],
 ])('%s', async (_, answers, isLocked, keyCount) => {
   const { keys, draft, attempt } = createAttempt(answers)

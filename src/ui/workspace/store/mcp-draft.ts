@@ -37,9 +37,6 @@ const readDraft = recordOf<CustomMcpDraft>(
 
 export const mcpDraftOf = (value: unknown): CustomMcpDraft | null => readDraft(value) ?? null
 
-/** Answers after which trying the same again is of no use: the person gets the form back. */
-const finalStatuses = new Set([400, 403, 404, 409, 410, 413, 422])
-
 export interface AddMcpServer {
   readonly api: { readonly store: Pick<ApiClient['store'], 'createCustomMcp'> }
   readonly organizationId: string
@@ -54,22 +51,26 @@ export async function addMcpServer({ api, organizationId, data, flow }: AddMcpSe
   if (!draft) return
   const { body } = draft
   const key = draft.key ?? crypto.randomUUID()
+  /** For answers that say that there is no server. After any other there may be one, which must not be made again. */
+  const giveFormBackAfter =
+    (...statuses: number[]) =>
+    async (error: unknown): Promise<never> => {
+      const isRefused = error instanceof TavApiError && statuses.includes(error.status)
+      if (isRefused && flow.isCurrent()) await data.saveStoreDraft({ body })
+      throw error
+    }
   await data.saveStoreDraft({ ...draft, key })
   flow.check()
-  try {
-    let id = draft.connectionId
-    if (id === undefined) {
-      const connection = await api.store.createCustomMcp({ organizationId, key, body: { ...body } })
-      flow.check()
-      id = connection.id
-      await data.saveStoreDraft({ body, key, connectionId: id })
-    }
-    await flow.openSignIn({ id, ownership: 'organization' })
-  } catch (error) {
-    const isFinal = error instanceof TavApiError && finalStatuses.has(error.status)
-    if (isFinal && flow.isCurrent()) await data.saveStoreDraft({ body })
-    throw error
+  let id = draft.connectionId
+  if (id === undefined) {
+    const connection = await api.store
+      .createCustomMcp({ organizationId, key, body: { ...body } })
+      .catch(giveFormBackAfter(422))
+    flow.check()
+    id = connection.id
+    await data.saveStoreDraft({ body, key, connectionId: id })
   }
+  await flow.openSignIn({ id, ownership: 'organization' }).catch(giveFormBackAfter(404, 410))
   await flow.refresh()
   flow.check()
   await data.clearStoreDraft()

@@ -1,17 +1,21 @@
 import { useEffect, useRef } from 'react'
+import { errorText } from '#shared/api-error.ts'
 import { usePossiblePanelHost } from '#ui/agent/panel/panel-host.ts'
 import { InstructionsSettings } from '#ui/agent/settings/instructions.tsx'
 import { SkillsSettings } from '#ui/agent/settings/skills.tsx'
 import { keepsPaneOpen, typedTextProps } from '#ui/base/common/typed-text.ts'
 import { Button } from '#ui/base/kit/button.tsx'
+import { Callout } from '#ui/base/kit/callout.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { Store } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Tab, Tabs, TabsList, TabsPanel } from '#ui/base/kit/tabs.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { AppsAndServers, type AppsAndServersProps, storeColumn } from './apps-and-servers.tsx'
+import { AppsAndServers, type AppsAndServersProps, storeColumn, storeSection } from './apps-and-servers.tsx'
+import { couldNotConnect, mcpAction } from './available-apps.tsx'
 import { closeStore } from './close-store.ts'
+import { useStoreActions } from './use-store-actions.ts'
 
 /** The apps of the organization, and what the selected agent makes of them. */
 export function StoreScreen() {
@@ -21,9 +25,11 @@ export function StoreScreen() {
   return <StoreSections key={organizationId} data={data} organizationId={organizationId} />
 }
 
-function StoreSections({ data, organizationId }: AppsAndServersProps) {
+function StoreSections({ data, organizationId }: Omit<AppsAndServersProps, 'actions'>) {
   const { workspace } = useWorkspace()
   const host = usePossiblePanelHost()
+  const actions = useStoreActions()
+  const { failure } = actions
   const section = useRef<HTMLElement>(null)
   useEffect(() => section.current?.focus({ preventScroll: true }), [])
   const close = () => closeStore(workspace)
@@ -68,14 +74,19 @@ function StoreSections({ data, organizationId }: AppsAndServersProps) {
             Back to chat
           </Button>
         </header>
+        {failure && failure.key !== mcpAction && (
+          <div className={`${storeColumn} shrink-0 py-1`}>
+            <Callout tone="danger" description={errorText(failure.error, couldNotConnect)} />
+          </div>
+        )}
         {/* An app may be on its way while the person looks at something else. */}
         <TabsPanel value="apps" keepMounted className="flex flex-col">
-          <AppsAndServers data={data} organizationId={organizationId} />
+          <AppsAndServers data={data} organizationId={organizationId} actions={actions} />
         </TabsPanel>
         {host && (
           <>
             <TabsPanel value="skills" className="flex flex-col">
-              <ScrollArea key={host.agent.id} autoHide className="flex-1" contentClassName={storeColumn}>
+              <ScrollArea key={host.agent.id} autoHide className="flex-1" contentClassName={storeSection}>
                 <Text as="h2" weight="semibold" className="pb-3" dir="auto">
                   Skills for {host.agent.name}
                 </Text>
@@ -83,7 +94,7 @@ function StoreSections({ data, organizationId }: AppsAndServersProps) {
               </ScrollArea>
             </TabsPanel>
             <TabsPanel value="settings" className="flex flex-col">
-              <ScrollArea key={host.agent.id} autoHide className="flex-1" contentClassName={storeColumn}>
+              <ScrollArea key={host.agent.id} autoHide className="flex-1" contentClassName={storeSection}>
                 <Text as="h2" weight="semibold" className="pb-3" dir="auto">
                   Instructions for {host.agent.name}
                 </Text>

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -39,6 +39,8 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
   const page = row?.value
   const { busy, failure, run } = useKeyedActions('Could not update app access.')
   const [switched, setSwitched] = useState<string | null>(null)
+  /** The app that the person waits for in the catalogue; null once they have gone on there. */
+  const awaited = useRef<string | null>(null)
   const refresh = () => Promise.all([inspector.integrations.utils.refetch({ throwOnError: true }), onChanged?.()])
   const agentId = page?.can_manage ? agent.id : undefined
   const flow = useConnectFlow({ organizationId, agentId, refresh })
@@ -152,13 +154,17 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
           failure={failure}
           isOpen={catalog.isOpen}
           onOpenChange={catalog.onOpenChange}
-          onConnect={(app, ownership) =>
+          onUse={() => {
+            awaited.current = null
+          }}
+          onConnect={(app, ownership) => {
+            awaited.current = app.toolkit
             void run(app.toolkit, async () => {
               await flow.connect({ ...app, ownership })
               // Its row tells how the sign-in goes.
-              catalog.onOpenChange(false)
+              if (awaited.current === app.toolkit) catalog.onOpenChange(false)
             })
-          }
+          }}
         />
       )}
     </section>

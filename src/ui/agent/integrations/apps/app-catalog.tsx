@@ -31,14 +31,22 @@ export interface AppCatalogProps {
   failure: { readonly key: string; readonly message: string } | null
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
+  /** Whenever the person does something here. */
+  onUse: () => void
   onConnect: (app: CatalogEntry, ownership: string) => void
 }
 
 /** The apps that an agent does not have yet. */
-export function AppCatalog({ agentName, isOpen, onOpenChange, ...props }: AppCatalogProps) {
+export function AppCatalog({ agentName, isOpen, onOpenChange, onUse, ...props }: AppCatalogProps) {
   return (
-    <Dialog open={isOpen} onOpenChange={onOpenChange}>
-      <DialogContent size="lg" height="lg">
+    <Dialog
+      open={isOpen}
+      onOpenChange={(open) => {
+        onUse()
+        onOpenChange(open)
+      }}
+    >
+      <DialogContent size="lg" height="lg" onPointerDownCapture={onUse} onKeyDownCapture={onUse} onWheelCapture={onUse}>
         <DialogHeader>
           <DialogTitle>Add an integration</DialogTitle>
           <DialogDescription>Connect an account, then turn it on for {agentName}.</DialogDescription>
@@ -73,7 +81,7 @@ function CatalogContent({
   busy,
   failure,
   onConnect,
-}: Omit<AppCatalogProps, 'isOpen' | 'onOpenChange'>) {
+}: Omit<AppCatalogProps, 'isOpen' | 'onOpenChange' | 'onUse'>) {
   const [search, setSearch] = useState('')
   const [category, setCategory] = useState(all)
   const grid = useRef<HTMLDivElement>(null)

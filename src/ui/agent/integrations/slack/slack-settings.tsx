@@ -47,7 +47,14 @@ function SlackWithNotice({ settings }: { settings: SlackSettings }) {
 }
 
 function AgentSlack({ settings }: { settings: SlackSettings }) {
-  const { agent } = usePanelAgent()
+  const { agent, data } = usePanelAgent()
+  const { integrations } = data.inspector(agent.id)
+  useEffect(() => {
+    // Much of the set-up is done in the browser, from which the person comes back.
+    const read = () => void integrations.utils.refetch()
+    addEventListener('focus', read)
+    return () => removeEventListener('focus', read)
+  }, [integrations])
   const [chosenHere, setChosenHere] = useState<SlackWay | null>(null)
   const asYou = useAsYou()
   const { way, isStored } = chosenWay(settings, chosenHere)

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { checked, slackAnswer } from '#ui/state/api/channel-records.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
 import { useOpenAuthorization } from '../connect/use-connect-flow.ts'
@@ -22,23 +22,16 @@ export type AsYouChange =
 
 /** What a person decides about an agent that posts with their own Slack account. */
 export function useAsYou(): AsYouControl {
-  const { api, call, data } = usePanelAgent()
-  const { integrations } = data.inspector(call.agentId)
+  const { api, call } = usePanelAgent()
   const openAuthorization = useOpenAuthorization()
   const { pending, error, run } = useSlackChange('Could not update Slack.')
   const [isSignInOpen, setIsSignInOpen] = useState(false)
-  useEffect(() => {
-    if (!isSignInOpen) return
-    const read = () => void integrations.utils.refetch()
-    addEventListener('focus', read)
-    return () => removeEventListener('focus', read)
-  }, [isSignInOpen, integrations])
   const send = (body: object) => api.integrations.updateSlackAsYou({ ...call, body: { ...body } })
-  const change = (body: object) =>
+  const change = (body: object, saved?: () => void) =>
     void run(async () => {
       await send(body)
       return undefined
-    })
+    }, saved)
   return {
     pending,
     error,
@@ -59,7 +52,7 @@ export function useAsYou(): AsYouControl {
         async () => undefined,
         () => setIsSignInOpen(false),
       ),
-    disconnect: () => change({ action: 'disconnect' }),
+    disconnect: () => change({ action: 'disconnect' }, () => setIsSignInOpen(false)),
     change,
   }
 }

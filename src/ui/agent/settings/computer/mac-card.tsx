@@ -23,7 +23,7 @@ export interface MacCardProps {
 
 /** Moves the agent to a Mac, which the organization rents on an account of its own. */
 export function MacCard({ machine, onConnected, onFailed }: MacCardProps) {
-  const { openLink } = usePanelHost()
+  const { openOutside } = usePanelHost()
   const { api, call } = usePanelAgent()
   const { pending, error, run } = useAction()
   const [isOpen, setIsOpen] = useState(false)
@@ -91,7 +91,7 @@ export function MacCard({ machine, onConnected, onFailed }: MacCardProps) {
           label="Namespace API key"
           description={
             <>
-              <Button variant="link" size="xs" onClick={() => openLink(buildSettings.macKeyPage)}>
+              <Button variant="link" size="xs" onClick={() => openOutside(buildSettings.macKeyPage)}>
                 Create a key
               </Button>{' '}
               with Devbox access in Namespace.

@@ -7,7 +7,7 @@ import { type AppActions, settingsPage } from './app-actions.ts'
 
 /** What can be done with a Slack app that exists. */
 export function AppRows({ settings, actions }: { settings: SlackSettings; actions: AppActions }) {
-  const { openLink } = usePanelHost()
+  const { openOutside } = usePanelHost()
   const { app, available, account_connected: isConnected, connect_url: connectUrl } = settings
   const { connected, character_url: picture, settings_url: settingsUrl } = app
   const canReconnect = available && isConnected && connectUrl !== undefined
@@ -18,7 +18,7 @@ export function AppRows({ settings, actions }: { settings: SlackSettings; action
       variant="outline"
       size="compact"
       trailingIcon={isOutside ? ExternalLink : undefined}
-      onClick={() => openLink(address)}
+      onClick={() => openOutside(address)}
     >
       {label}
     </Button>

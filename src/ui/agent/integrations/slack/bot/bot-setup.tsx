@@ -10,15 +10,15 @@ import { useSlackUpdate } from './use-slack-update.ts'
 
 /** The agent's own bot in Slack: its app, where it replies and what it is published in. */
 export function BotSetup({ settings }: { settings: SlackSettings }) {
-  const { openLink } = usePanelHost()
-  const { pending, error, fieldErrors, clearErrors, update } = useSlackUpdate()
+  const { openOutside } = usePanelHost()
+  const { pending, error, fieldErrors, clearErrors, update, updateCount } = useSlackUpdate()
   const { available, account_connected: isConnected, connect_url: connectUrl, reply_places: places } = settings
   const repliesInChannels = places.includes('public_channels') || places.includes('private_channels')
   const shared = { settings, isSaving: pending, fieldErrors, update }
   return (
     <div className="flex flex-col gap-6">
       {available && !isConnected && connectUrl && (
-        <Button variant="primary" className="self-start" onClick={() => openLink(connectUrl)}>
+        <Button variant="primary" className="self-start" onClick={() => openOutside(connectUrl)}>
           {settings.workspace_name ? 'Connect Slack Account' : 'Set Up Slack'}
         </Button>
       )}
@@ -26,7 +26,7 @@ export function BotSetup({ settings }: { settings: SlackSettings }) {
         {settings.channel_setup_available && (
           <>
             <ReplyPlaces {...shared} clearErrors={clearErrors} />
-            {repliesInChannels && <PublishForm {...shared} clearErrors={clearErrors} />}
+            {repliesInChannels && <PublishForm {...shared} clearErrors={clearErrors} updateCount={updateCount} />}
           </>
         )}
         <PinnedError error={error} />

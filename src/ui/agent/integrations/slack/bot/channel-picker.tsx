@@ -79,8 +79,10 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
           itemToStringLabel={({ name }) => `#${name}`}
           inputValue={text}
           onInputValueChange={(next, { reason }) => {
+            // The library would empty the field when the list closes without a choice.
+            if (reason === 'input-clear' || next === text) return
             setText(next)
-            if (reason !== 'input-change' && reason !== 'input-clear') return
+            if (reason !== 'input-change' && reason !== 'escape-key') return
             onChange(null)
             setTyped(next)
             search.find(next)

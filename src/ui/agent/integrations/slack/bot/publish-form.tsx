@@ -23,15 +23,20 @@ export function PublishForm({
   fieldErrors,
   update,
   clearErrors,
-}: SlackFormProps & { clearErrors: () => void }) {
+  updateCount,
+}: SlackFormProps & { clearErrors: () => void; updateCount: number }) {
   const { agent } = usePanelAgent()
   const { reply_places: places, can_publish: canPublish, app } = settings
   const [handle, setHandle] = useState(settings.handle)
   const [emoji, setEmoji] = useState(settings.icon_emoji)
   const [channel, setChannel] = useState<SlackChannel | null>(null)
   const [allowsOutside, setAllowsOutside] = useState(false)
-  /** A new number makes the picker start afresh. */
-  const [published, setPublished] = useState(0)
+  const [knownCount, setKnownCount] = useState(updateCount)
+  if (knownCount !== updateCount) {
+    setKnownCount(updateCount)
+    setChannel(null)
+    setAllowsOutside(false)
+  }
   const mention = botMention(settings)
   const kind = channelKind(settings)
   const repliesInPrivate = places.includes('private_channels')
@@ -46,20 +51,13 @@ export function PublishForm({
   function submit(event: FormEvent) {
     event.preventDefault()
     if (!channel) return
-    void update(
-      {
-        action: 'connect',
-        channel: channel.id,
-        handle: app.prepared ? settings.handle : handle,
-        icon_emoji: app.configured ? settings.icon_emoji : emoji,
-        allow_slack_connect: allowsOutside,
-      },
-      () => {
-        setChannel(null)
-        setAllowsOutside(false)
-        setPublished(published + 1)
-      },
-    )
+    void update({
+      action: 'connect',
+      channel: channel.id,
+      handle: app.prepared ? settings.handle : handle,
+      icon_emoji: app.configured ? settings.icon_emoji : emoji,
+      allow_slack_connect: allowsOutside,
+    })
   }
 
   const help = () => {
@@ -112,7 +110,8 @@ export function PublishForm({
       )}
       <Field label="Channel" error={fieldErrors.channel?.join(', ')}>
         <ChannelPicker
-          key={`${kind} ${published}`}
+          // Each change may be one to the channels that it has found.
+          key={`${kind} ${updateCount}`}
           value={channel}
           kind={kind}
           emptyText={emptyTextFor(kind, mention)}

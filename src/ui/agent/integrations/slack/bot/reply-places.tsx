@@ -112,7 +112,9 @@ export function ReplyPlaces({
             size="compact"
             busy={isSaving}
             disabled={!canChange}
-            onClick={() => void update({ action: 'reply_places', reply_places: shown }, () => setDraft(null))}
+            onClick={() =>
+              void update({ action: 'reply_places', reply_places: shown }).then((isDone) => isDone && setDraft(null))
+            }
           >
             {isSaving ? 'Saving…' : 'Save'}
           </Button>

@@ -48,7 +48,7 @@ export function CredentialsStep({
   actions: AppActions
   isReplacing: boolean
 }) {
-  const { openLink } = usePanelHost()
+  const { openOutside } = usePanelHost()
   const { app } = settings
   const [token, setToken] = useState('')
   const [secret, setSecret] = useState('')
@@ -68,7 +68,7 @@ export function CredentialsStep({
               variant="outline"
               trailingIcon={ExternalLink}
               className="self-start"
-              onClick={() => openLink(setupUrl)}
+              onClick={() => openOutside(setupUrl)}
             >
               Create app in Slack
             </Button>
@@ -128,7 +128,7 @@ export function CredentialsStep({
 }
 
 export function EventsStep({ app, actions }: StepContentProps) {
-  const { openLink } = usePanelHost()
+  const { openOutside } = usePanelHost()
   const eventsPage = settingsPage(app, 'event-subscriptions')
   return (
     <>
@@ -147,7 +147,7 @@ export function EventsStep({ app, actions }: StepContentProps) {
           Check connection
         </Button>
         {eventsPage && (
-          <Button variant="outline" trailingIcon={ExternalLink} onClick={() => openLink(eventsPage)}>
+          <Button variant="outline" trailingIcon={ExternalLink} onClick={() => openOutside(eventsPage)}>
             Open Event Subscriptions
           </Button>
         )}

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import type { FieldErrors } from '#shared/api-error.ts'
 import { checked, slackAnswer, type SlackSettings } from '#ui/state/api/channel-records.ts'
 import { usePanelAgent } from '../../../panel/use-panel-agent.ts'
@@ -23,17 +23,21 @@ export interface SlackFormProps {
   settings: SlackSettings
   isSaving: boolean
   fieldErrors: FieldErrors
-  update: (change: SlackUpdate, saved?: () => void) => Promise<boolean>
+  update: (change: SlackUpdate) => Promise<boolean>
 }
 
 /** Sends changes so that one whose answer was lost counts once when it is sent again. */
 export function useSlackUpdate() {
   const { api, call } = usePanelAgent()
   const { run, ...state } = useSlackChange('Unable to update Slack. Try again.')
+  const [updateCount, setUpdateCount] = useState(0)
+  const countUpdate = () => setUpdateCount((count) => count + 1)
   const unconfirmed = useRef<{ readonly fingerprint: string; readonly key: string } | null>(null)
   return {
     ...state,
-    update: (body: SlackUpdate, saved?: () => void) =>
+    /** How many changes the service has taken. */
+    updateCount,
+    update: (body: SlackUpdate) =>
       run(async () => {
         const fingerprint = JSON.stringify(body)
         if (unconfirmed.current?.fingerprint !== fingerprint)
@@ -45,6 +49,6 @@ export function useSlackUpdate() {
         )
         unconfirmed.current = null
         return message
-      }, saved),
+      }, countUpdate),
   }
 }
