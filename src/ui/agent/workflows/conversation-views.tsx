@@ -31,8 +31,12 @@ const isWaiting = ({ pending_question, waiting_runs, stopped_runs }: Conversatio
 export function useWorkflowViews(host: WorkflowViewsHost) {
   const { api, organizationId, agentId, conversationId, conversation, record, agentName } = host
   const { onOpenThread, onOpenLink, signIn } = host
+  // Whoever gets another one reads everything anew.
+  const access = useMemo(
+    (): WorkflowAccess => ({ api, call: { organizationId, agentId }, openLink: onOpenLink, signIn }),
+    [api, organizationId, agentId, onOpenLink, signIn],
+  )
   const views = useMemo(() => {
-    const access: WorkflowAccess = { api, call: { organizationId, agentId }, openLink: onOpenLink, signIn }
     const openThread = onOpenThread && ((threadId: string, title: string) => onOpenThread(agentId, threadId, '', title))
     const renderWorkflowRun: RowOptions['renderWorkflowRun'] = (part) => (
       <WorkflowRunCard
@@ -54,13 +58,13 @@ export function useWorkflowViews(host: WorkflowViewsHost) {
         fallback={<Skeleton shape="block" height={360} className="rounded-xl" />}
       />
     )
-    return { access, openThread, renderWorkflowRun, renderWorkflowProposal }
-  }, [api, organizationId, agentId, conversationId, conversation, onOpenThread, onOpenLink, signIn])
+    return { openThread, renderWorkflowRun, renderWorkflowProposal }
+  }, [access, agentId, conversationId, conversation, onOpenThread])
 
   // What was answered there stays to be seen.
   const [hasWaited, setHasWaited] = useState(false)
   if (!hasWaited && isWaiting(record)) setHasWaited(true)
-  const { access, openThread, renderWorkflowRun, renderWorkflowProposal } = views
+  const { openThread, renderWorkflowRun, renderWorkflowProposal } = views
   const waiting = hasWaited && (
     <NeedsYouStack
       access={access}

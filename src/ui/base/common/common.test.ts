@@ -30,6 +30,7 @@ test.each([
 test('a time from now is told in words', () => {
   expect(formatTimeFromNow(undefined, now)).toBeNull()
   expect(formatTimeFromNow(minutesAgo(5), now)).toBe('5 minutes ago')
+  expect(formatTimeFromNow(minutesAgo(-0.9), now)).toBe('this minute')
   expect(formatTimeFromNow(minutesAgo(-120), now)).toBe('in 2 hours')
   expect(formatTimeFromNow(minutesAgo(24 * 60), now)).toBe('yesterday')
 })

@@ -28,7 +28,9 @@ const relativeTime = lazily(() => new Intl.RelativeTimeFormat(undefined, { numer
 export function formatTimeFromNow(time: Time, now = Date.now()): string | null {
   const at = timeOf(time)
   if (at === null) return null
-  const minutes = Math.round((at - now) / 60_000)
+  const ahead = at - now
+  // What has happened just now lies ahead of a clock that only counts the minutes.
+  const minutes = ahead > 0 && ahead < 60_000 ? 0 : Math.round(ahead / 60_000)
   if (Math.abs(minutes) < 60) return relativeTime().format(minutes, 'minute')
   const hours = Math.round(minutes / 60)
   if (Math.abs(hours) < 24) return relativeTime().format(hours, 'hour')

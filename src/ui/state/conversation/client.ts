@@ -101,6 +101,7 @@ export function createConversationClient(
       if (effect === 'changed' || waitMs === undefined) rebuild()
       else if (!isDisposed && !deltaTimer.isRunning()) deltaTimer.start(waitMs, rebuild)
     },
+    isUpToDate: () => isUpToDate,
     arrivals: state.history.arrivals,
     snapshot(next, arrivals = 0) {
       if (next.conversation_id !== state.record.conversation_id) return

@@ -166,6 +166,8 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   subscribeCheckpoints(listener: () => void): () => void
   runResult(runId: string): RunResult | null
   event(event: AgentEvent): void
+  /** Whether the service has told how the conversation stands. The first record may be from the cache. */
+  isUpToDate(): boolean
   /** Counts the messages that came by themselves. */
   arrivals(): number
   /** Takes in a record that the caller has read, with the `arrivals` from before: it may lack what came meanwhile. */

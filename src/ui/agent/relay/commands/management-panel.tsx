@@ -80,10 +80,12 @@ export function RelayManagementPanel({
   function choose(action: RelayAction): void {
     setNotice(null)
     setIsUpdated(false)
-    const isKept =
-      command &&
-      (command.intent || (command.action.name === action.name && dequal(command.action.arguments, action.arguments)))
     try {
+      // The open form may have sent its command meanwhile.
+      const current = store.read()
+      const isKept =
+        current &&
+        (current.intent || (current.action.name === action.name && dequal(current.action.arguments, action.arguments)))
       if (!isKept) {
         const known = new Set(relayFormOf(action.name)?.fields.map(({ key }) => key))
         const values = Object.fromEntries(Object.entries(action.defaults ?? {}).filter(([key]) => known.has(key)))

@@ -176,7 +176,7 @@ function OpenLocalThread({ controller, client, row, owner, cameFrom, onBack, onO
                 error={draft.intent?.action === 'threads.rename' ? draft.error : null}
                 disabled={!canSend}
                 onRename={(name) => controller.write('threads.rename', { name })}
-                onCheck={() => void controller.check()}
+                onCheck={controller.check}
                 trigger={<IconButton icon={PencilLine} label="Rename thread" size="compact" disabled={!canSend} />}
               />
             )}

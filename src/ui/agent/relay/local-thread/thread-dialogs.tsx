@@ -87,21 +87,25 @@ interface RenameDialogProps {
   error: string | null
   disabled: boolean
   onRename: (name: string) => Promise<boolean | undefined>
-  onCheck: () => void
+  /** Looks again at what became of the last rename. */
+  onCheck: () => Promise<boolean | undefined>
 }
 
 export function RenameDialog({ name, program, trigger, error, disabled, onRename, onCheck }: RenameDialogProps) {
   const [isOpen, setIsOpen] = useState(false)
   const [typed, setTyped] = useState(name)
   const [saved, setSaved] = useState(name)
+  const requested = useRef(name)
   const fieldId = useId()
-  const { isPending, run } = usePending(
-    () => onRename(typed.trim()),
-    () => {
-      setSaved(typed.trim())
-      setIsOpen(false)
-    },
-  )
+  const close = () => {
+    setSaved(requested.current)
+    setIsOpen(false)
+  }
+  const { isPending, run } = usePending(() => {
+    requested.current = typed.trim()
+    return onRename(requested.current)
+  }, close)
+  const check = usePending(onCheck, close)
   return (
     <Dialog
       open={isOpen}
@@ -141,7 +145,7 @@ export function RenameDialog({ name, program, trigger, error, disabled, onRename
               }
             />
             {error !== null && (
-              <Button type="button" variant="outline" disabled={isPending} onClick={onCheck}>
+              <Button type="button" variant="outline" disabled={isPending} onClick={check.run}>
                 Check same request
               </Button>
             )}

@@ -19,6 +19,18 @@ const localThread = (id: number): LocalThread => ({
 
 const pageSize = 4
 
+const emptyPage: AgentThreadsPage = {
+  threads: [],
+  next_cursor: null,
+  local_threads: [],
+  local_next_cursor: null,
+  local_scope_key: 'scope',
+  local_status_pending: false,
+  local_activities: {},
+  local_archived_count: 0,
+  total_archived_count: null,
+}
+
 /** A service that answers what was true when it was asked, in an order of its own. */
 function createSlowService(seed: number) {
   const archived = new Set<string>()
@@ -30,15 +42,10 @@ function createSlowService(seed: number) {
     const rows = listed(isArchived)
     const start = Number(cursor ?? 0)
     const page: AgentThreadsPage = {
-      threads: [],
-      next_cursor: null,
+      ...emptyPage,
       local_threads: rows.slice(start, start + pageSize).map((row) => ({ ...row, archived: isArchived })),
       local_next_cursor: start + pageSize < rows.length ? String(start + pageSize) : null,
-      local_scope_key: 'scope',
-      local_status_pending: false,
-      local_activities: {},
       local_archived_count: archived.size,
-      total_archived_count: null,
     }
     await later()
     return page
@@ -105,3 +112,22 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
     stop()
   },
 )
+
+test('whoever waits for the threads gets them also after a read that failed', async () => {
+  const reads: PromiseWithResolvers<AgentThreadsPage>[] = []
+  const store = createThreadsStore({
+    read() {
+      reads.push(Promise.withResolvers())
+      return reads.at(-1)!.promise
+    },
+    move: async () => undefined,
+    remembered: null,
+    remember: () => undefined,
+  })
+  const page = store.reload()
+  reads[0]!.reject(new Error('Cut'))
+  await expect.poll(() => store.getSnapshot().error).toBe('Cut')
+  void store.reload()
+  reads[1]!.resolve(emptyPage)
+  expect(await page).toEqual(emptyPage)
+})

@@ -29,8 +29,8 @@ export interface ThreadsState {
 }
 
 export interface ThreadsStore extends ReadableStore<ThreadsState> {
-  /** Reads everything anew, now. Null when that failed, or another read took its place. */
-  reload(): Promise<AgentThreadsPage | null>
+  /** Reads everything anew, now. Gives the page once a read succeeds, which may be a later one. */
+  reload(): Promise<AgentThreadsPage>
   loadMore(): void
   setArchivedOpen(isOpen: boolean): void
   loadMoreArchived(): void
@@ -92,6 +92,7 @@ export function createThreadsStore(source: ThreadsSource): ThreadsStore {
   /** Moves with every change of the archived list, so that an older answer does not undo it. */
   let archivedVersion = 0
   let stay = new AbortController()
+  let nextPage = Promise.withResolvers<AgentThreadsPage>()
 
   function change(update: Partial<ThreadsState>): void {
     const before = store.getSnapshot()
@@ -131,6 +132,8 @@ export function createThreadsStore(source: ThreadsSource): ThreadsStore {
         ...(archive && isStillOpen && version === archivedVersion && { archived: archive }),
         error: null,
       })
+      nextPage.resolve(store.getSnapshot().page!)
+      nextPage = Promise.withResolvers()
     }, failWith('Threads could not be loaded.'))
 
   /** After a thread has moved: what is shown stays, and gets the new counts. */
@@ -221,7 +224,7 @@ export function createThreadsStore(source: ThreadsSource): ThreadsStore {
     if (stopPolling) return
     stay = new AbortController()
     const tick = async () => {
-      if (!lanes.more.isRunning()) await refresh()
+      if (!lanes.more.isRunning() && !lanes.refresh.isRunning()) await refresh()
     }
     stopPolling = pollWhileVisible(tick, () => threadRefreshInterval(lastPage))
   }
@@ -246,11 +249,10 @@ export function createThreadsStore(source: ThreadsSource): ThreadsStore {
         queueMicrotask(stopIfUnused)
       }
     },
-    async reload() {
-      const before = lastPage
+    reload() {
       change({ error: null })
-      await refresh()
-      return lastPage === before ? null : store.getSnapshot().page
+      void refresh()
+      return nextPage.promise
     },
     loadMore: () => void loadMore(),
     loadMoreArchived() {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { PanelBackHeader } from '#ui/base/common/back-header.tsx'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -62,20 +62,26 @@ export function AgentThreads() {
   }, [answered])
   useEffect(() => {
     if (request?.agentId !== agent.id || request.show !== 'newest') return
+    const take = () => {
+      const isWaiting = threadRequest.getSnapshot() === request
+      if (isWaiting) threadRequest.set(null)
+      return isWaiting
+    }
     void store.reload().then((page) => {
-      if (threadRequest.getSnapshot() !== request) return
-      threadRequest.set(null)
-      const newest = page && newestThread(page)
+      const newest = take() && newestThread(page)
       if (!newest) return
       setOpened(newest)
       setUncalledId(newest.id)
       setOpenedLocal(null)
     })
-  }, [request, agent.id, store])
+    // Whoever opens something else meanwhile, or leaves, is not called back from there.
+    return () => void take()
+  }, [request, agent.id, store, opened?.id, openedLocal?.id])
   const list = useRef<HTMLElement>(null)
   // The conversation in the centre has a composer of its own, and two would send the same draft twice.
   if (opened?.id === conversationId) setOpened(null)
 
+  const openLinked = useCallback((agentId: string, id: string) => openConversation(id, agentId), [openConversation])
   const open = (thread: AgentThread) => (thread.id === conversationId ? openConversation(thread.id) : setOpened(thread))
   const close = () => {
     setOpened(null)
@@ -123,10 +129,8 @@ export function AgentThreads() {
                     viewerId={viewerId}
                     open={isFormOpen}
                     onOpenChange={setIsFormOpen}
-                    onCreated={(id) => {
-                      setOpened(threadToOpen(id))
-                      void store.reload()
-                    }}
+                    onCreated={(id) => setOpened(threadToOpen(id))}
+                    onStarted={store.reload}
                   />
                 )}
               </Intro>
@@ -154,7 +158,7 @@ export function AgentThreads() {
             threadId={shown.id}
             execution={shown.execution}
             onOpenLink={openLink}
-            onOpenThread={(agentId, id) => openConversation(id, agentId)}
+            onOpenThread={openLinked}
           />
         </OpenThreadFrame>
       )}
@@ -162,13 +166,24 @@ export function AgentThreads() {
   )
 }
 
-function NewThread({
-  viewerId,
-  ...props
-}: { viewerId: string } & Pick<NewThreadPopoverProps, 'open' | 'onOpenChange' | 'onCreated'>) {
+interface NewThreadProps extends Pick<NewThreadPopoverProps, 'open' | 'onOpenChange' | 'onCreated'> {
+  viewerId: string
+  /** A thread was created, whichever form it was started in, and also when that was closed meanwhile. */
+  onStarted: () => void
+}
+
+function NewThread({ viewerId, onStarted, ...props }: NewThreadProps) {
   const { api } = useWorkspace()
   const { data, organizationId, agent } = usePanelHost()
   const starter = threadStarterFor({ api, data, organizationId, agentId: agent.id, viewerId })
+  useEffect(() => {
+    let wasBusy = starter.getSnapshot().isBusy
+    return starter.subscribe(() => {
+      const { isBusy, error } = starter.getSnapshot()
+      if (wasBusy && !isBusy && error === null) onStarted()
+      wasBusy = isBusy
+    })
+  }, [starter, onStarted])
   return <NewThreadPopover starter={starter} organizationId={organizationId} origin={null} {...props} />
 }
 

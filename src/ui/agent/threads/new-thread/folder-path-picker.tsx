@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Combobox, ComboboxInput, ComboboxItem, ComboboxList } from '#ui/base/kit/combobox.tsx'
+import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
 import { Icon, type IconSource } from '#ui/base/kit/icon.tsx'
 import { Folder, FolderCode, X } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -93,13 +94,15 @@ export function FolderPathPicker({
   const field = useRef<HTMLInputElement>(null)
   const deviceId = device.device_id
 
-  useEffect(() => {
+  useMountEffect(() => {
     stay.current = new AbortController()
+    // The field had the focus before this, and could not ask yet.
+    void browse(value)
     return () => {
       stay.current?.abort()
       clearTimeout(timer.current)
     }
-  }, [])
+  })
 
   async function browse(typed: string): Promise<void> {
     const folder = splitTypedPath(typed)?.folder

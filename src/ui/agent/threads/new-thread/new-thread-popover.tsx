@@ -52,6 +52,14 @@ export interface NewThreadPopoverProps {
   onCreated: (threadId: string) => void
 }
 
+/** What the person has chosen instead of what is offered first. */
+interface Choice {
+  readonly place: NewThreadPlace | null
+  readonly harness: string | null
+}
+
+const noChoice: Choice = { place: null, harness: null }
+
 type View = 'compose' | 'places' | { readonly device: ComputeDevice; readonly folder: string }
 
 const longestMessage = 32_768
@@ -77,6 +85,8 @@ export function NewThreadPopover({
   onOpenChange,
   ...form
 }: NewThreadPopoverProps) {
+  // It outlives the form, as the text does.
+  const [choice, setChoice] = useState(noChoice)
   const preload = () => {
     const { choices, isBusy } = starter.getSnapshot()
     if (!choices && !isBusy) void starter.loadChoices()
@@ -92,7 +102,13 @@ export function NewThreadPopover({
         align={align}
         className="max-h-[min(34rem,var(--available-height))] w-104 max-w-(--available-width) gap-0 overflow-hidden rounded-popup-panel p-0"
       >
-        <NewThreadForm starter={starter} onClose={() => onOpenChange(false)} {...form} />
+        <NewThreadForm
+          starter={starter}
+          choice={choice}
+          onChoiceChange={setChoice}
+          onClose={() => onOpenChange(false)}
+          {...form}
+        />
       </PopoverPopup>
     </Popover>
   )
@@ -102,15 +118,24 @@ type FormProps = Pick<
   NewThreadPopoverProps,
   'starter' | 'organizationId' | 'origin' | 'onCreated' | 'onOpenLocalCodex'
 > & {
+  choice: Choice
+  onChoiceChange: (choice: Choice) => void
   onClose: () => void
 }
 
-function NewThreadForm({ starter, organizationId, origin, onOpenLocalCodex, onCreated, onClose }: FormProps) {
+function NewThreadForm({
+  starter,
+  organizationId,
+  origin,
+  choice,
+  onChoiceChange,
+  onOpenLocalCodex,
+  onCreated,
+  onClose,
+}: FormProps) {
   const { api } = useWorkspace()
   const state = useSyncExternalStore(starter.subscribe, starter.getSnapshot)
   const { attempt, choices, isBusy, isLoading, error, text } = state
-  const [chosen, setChosen] = useState<NewThreadPlace | null>(null)
-  const [chosenHarness, setChosenHarness] = useState<string | null>(null)
   const [view, setView] = useState<View>('compose')
   const message = useRef<HTMLTextAreaElement>(null)
   const { frame, keepHeight } = useHeightMotion(typeof view === 'string' ? view : 'folder')
@@ -120,16 +145,18 @@ function NewThreadForm({ starter, organizationId, origin, onOpenLocalCodex, onCr
   }
   const folderId = useId()
 
-  const place = shownPlace(chosen, choices, origin)
+  const place = shownPlace(choice.place, choices, origin)
   const harnesses = harnessesOf(place, choices)
-  const harness = harnesses.find((each) => each === chosenHarness) ?? harnesses[0]
+  const harness = harnesses.find((each) => each === choice.harness) ?? harnesses[0]
   const request = attempt?.body ?? newThreadRequest({ message: text, place, harness, choices, origin })
 
   const start = async () => {
     if (!request || isBusy) return
     const id = await starter.start(request)
+    if (id === null) return
+    onChoiceChange(noChoice)
     // Whoever has left the form meanwhile finds the thread in the list.
-    if (id === null || !frame.current?.isConnected) return
+    if (!frame.current?.isConnected) return
     onClose()
     onCreated(id)
   }
@@ -139,7 +166,7 @@ function NewThreadForm({ starter, organizationId, origin, onOpenLocalCodex, onCr
     message.current?.focus()
   }
   const choose = (next: NewThreadPlace) => {
-    setChosen(next)
+    onChoiceChange({ ...choice, place: next })
     show('compose')
     message.current?.focus()
   }
@@ -215,7 +242,7 @@ function NewThreadForm({ starter, organizationId, origin, onOpenLocalCodex, onCr
             disabled={isBusy}
             value={harness}
             options={harnesses.map((value) => ({ value, label: codingToolName(value) ?? value }))}
-            onValueChange={setChosenHarness}
+            onValueChange={(next) => onChoiceChange({ ...choice, harness: next })}
           />
         )}
         <span aria-hidden className="text-fg-muted">

@@ -1,12 +1,14 @@
 import { type FormEvent, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
+import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { Check } from '#ui/base/kit/icons/registry.ts'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import { settlePause, type WorkflowAccess } from '../run/run-store.ts'
 import { FailureLine } from '../run/text-blocks.tsx'
 import { answeredMeanwhileText } from './question-values.ts'
+import { SentLine, UnsentAnswer } from './sent-line.tsx'
 
 export const maxAnswerLength = 4000
 
@@ -15,23 +17,21 @@ export interface RunAnswerFormProps {
   runId: string
   /** Names the question. Whoever shows the form keys it by this. */
   questionAt: string
+  /** The run waits for no answer any more. */
+  isOver: boolean
   onAnswered: (run: WorkflowRun) => void
 }
 
 /** Answers the question of a run that stopped. */
-export function RunAnswerForm({ access, runId, questionAt, onAnswered }: RunAnswerFormProps) {
-  const [text, setText] = useState('')
+export function RunAnswerForm({ access, runId, questionAt, isOver, onAnswered }: RunAnswerFormProps) {
+  const keptAs = `run-answer:${runId}:${questionAt}`
+  const [text, setText] = useKeptState(access.signIn, keptAs, () => '')
   const [sending, setSending] = useState(false)
   const [sent, setSent] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
-  if (sent !== null) {
-    return (
-      <Text as="p" role="status" className="text-ui-compact">
-        {sent}
-      </Text>
-    )
-  }
   const answer = text.trim()
+  if (sent !== null) return <SentLine icon={Check}>{sent}</SentLine>
+  if (isOver && !sending) return answer && <UnsentAnswer source="This run" written={answer} />
 
   async function send(event: FormEvent) {
     event.preventDefault()
@@ -45,6 +45,8 @@ export function RunAnswerForm({ access, runId, questionAt, onAnswered }: RunAnsw
         (run) => run.finished_at === questionAt,
         () => access.api.answerWorkflowRun({ ...access.call, runId, answer, questionAt }),
       )
+      // The card may have been folded meanwhile, with this form.
+      if (access.signIn) keptValuesOf(access.signIn).delete(keptAs)
       setSent(isConfirmed ? 'Sent. The step is running again with your answer.' : answeredMeanwhileText(answer))
       onAnswered(now)
     } catch (failure) {

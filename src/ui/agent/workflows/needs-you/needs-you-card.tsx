@@ -17,7 +17,7 @@ import {
   withOption,
   withTyped,
 } from './question-values.ts'
-import { SentLine } from './sent-line.tsx'
+import { SentLine, UnsentAnswer } from './sent-line.tsx'
 
 export interface NeedsYouCardProps {
   /** Names what is asked, among everything that anybody asks. */
@@ -74,13 +74,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
 
   if (isOver && !isBusy) {
     const written = questions.map((question) => valueOf(values, question).typed.trim()).filter(Boolean)
-    if (written.length === 0) return null
-    return (
-      <SentLine icon={CircleHelp} tone="muted">
-        <b className="font-medium">{source}</b> waits for no answer any more. You had written:{' '}
-        <span className="whitespace-pre-wrap">{written.join('\n')}</span>
-      </SentLine>
-    )
+    return written.length > 0 && <UnsentAnswer source={source} written={written.join('\n')} />
   }
 
   const send = (current: QuestionValues) =>

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { Icon, type IconSource } from '#ui/base/kit/icon.tsx'
+import { CircleHelp } from '#ui/base/kit/icons/registry.ts'
 
 export interface SentLineProps {
   icon: IconSource
@@ -27,3 +28,11 @@ export function SentLine({ icon, tone, children }: SentLineProps) {
     </p>
   )
 }
+
+/** Gives back what the person had begun to write when the question waited no longer, for them to copy. */
+export const UnsentAnswer = ({ source, written }: { source: string; written: string }) => (
+  <SentLine icon={CircleHelp} tone="muted">
+    <b className="font-medium">{source}</b> waits for no answer any more. You had written:{' '}
+    <span className="whitespace-pre-wrap">{written}</span>
+  </SentLine>
+)

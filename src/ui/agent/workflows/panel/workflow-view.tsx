@@ -212,12 +212,18 @@ function UnlinkedSteps({ run, digest }: { run: WorkflowRun; digest: string | nul
   )
 }
 
+/** Of steps that have nothing else to tell. Other kinds ask a question. */
+const quietNotes = new Map([
+  ['approval', 'Waits for your approval.'],
+  ['pipeline', 'Runs no command of its own.'],
+])
+
 /** What the card of the step does not say itself. */
 function PlainStepDetail({ step }: { step: WorkflowStep }) {
   const conditions = stepDescription({ ...step, description: null })
   const prompt = step.prompt === stepSummary(step) ? null : step.prompt
   const isQuiet = !conditions && !prompt && !step.command
-  const note = isQuiet ? (step.kind === 'approval' ? 'Waits for your approval.' : 'Waits for your answer.') : conditions
+  const note = isQuiet ? (quietNotes.get(step.kind) ?? 'Waits for your answer.') : conditions
   return (
     <>
       {note && (

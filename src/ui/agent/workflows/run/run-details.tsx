@@ -20,7 +20,6 @@ import { DecisionHistoryView } from '../needs-you/decisions.tsx'
 import { runCostTexts, runNote, runNoteUnlessSleeping } from '../texts/run-texts.ts'
 import {
   createRunDetails,
-  isRunOver,
   runNews,
   type RunDetails,
   type RunDetailsState,
@@ -65,6 +64,10 @@ export function WorkflowRunDetails({
   const [details] = useState(() => createRunDetails(access, run, isNew))
   const state = useSyncExternalStore(details.subscribe, details.getSnapshot)
   const card = useRef<HTMLDivElement>(null)
+  const waitingSince = answerableSince(state.run)
+  /** The question that the run asked last. What became of an answer to it can be read until it asks another one. */
+  const [questionAt, setQuestionAt] = useState(waitingSince)
+  if (waitingSince !== null && waitingSince !== questionAt) setQuestionAt(waitingSince)
   useEffect(() => details.receive(run), [details, run])
   useEffect(() => details.dispose, [details])
   useEffect(() => {
@@ -81,7 +84,7 @@ export function WorkflowRunDetails({
     if (wasOpenRef) wasOpenRef.current = open
     details.setOpen(open)
   }
-  const isFollowed = state.open || (isAlone && !isRunOver(state.run))
+  const isFollowed = state.open || (isAlone && !state.run.finished_at)
   useEffect(() => {
     if (!isFollowed) return
     // It has just been loaded.
@@ -102,12 +105,15 @@ export function WorkflowRunDetails({
       <Pause details={details} state={state} />
       <CollapsiblePanel>
         <div className="flex flex-col gap-3 pt-3">
-          <RunContent access={access} details={details} state={state} />
+          <RunContent access={access} details={details} state={state} questionAt={questionAt} />
         </div>
       </CollapsiblePanel>
     </CollapsibleRoot>
   )
 }
+
+/** The time by which the question is known that waits for an answer. Null while there is none. */
+const answerableSince = ({ can_answer, finished_at }: WorkflowRun): string | null => (can_answer && finished_at) || null
 
 interface PartProps {
   access: WorkflowAccess
@@ -163,7 +169,12 @@ function CheckpointText({ checkpoint: { prompt, preview } }: { checkpoint: RunCh
   )
 }
 
-function RunContent({ access, details, state: { run, isLoaded, error, retrying } }: PartProps) {
+function RunContent({
+  access,
+  details,
+  state: { run, isLoaded, error, retrying },
+  questionAt,
+}: PartProps & { questionAt: string | null }) {
   const costs = runCostTexts(run)
   const note = error && !isLoaded ? runNote(run) : runNoteUnlessSleeping(run)
   return (
@@ -174,12 +185,13 @@ function RunContent({ access, details, state: { run, isLoaded, error, retrying }
         </Text>
       )}
       {note && <RunNote {...note} />}
-      {run.can_answer && run.finished_at && (
+      {questionAt !== null && (
         <RunAnswerForm
-          key={run.finished_at}
+          key={questionAt}
           access={access}
           runId={run.id}
-          questionAt={run.finished_at}
+          questionAt={questionAt}
+          isOver={answerableSince(run) === null}
           onAnswered={details.settled}
         />
       )}

@@ -81,3 +81,18 @@ test('a retried step of which nobody knows is read again until the run tells', a
   await settle()
   expect(details.getSnapshot()).toMatchObject({ error: null, run: { status: 'running' } })
 })
+
+test('after a read that failed, the end of a run is read again', async () => {
+  const { details, reads } = open()
+  details.setOpen(true)
+  const ended = run({ status: 'succeeded', finished_at: '2026-07-01T10:00:00Z', step_count: 3 })
+  details.receive(ended)
+  reads[1]!.reject(cut)
+  await settle()
+  void details.refresh()
+  reads[2]!.resolve(ended)
+  await settle()
+  expect(details.getSnapshot().error).toBeNull()
+  void details.refresh()
+  expect(reads).toHaveLength(3)
+})

@@ -62,7 +62,7 @@ export interface RunDetails extends ReadableStore<RunDetailsState> {
 }
 
 /** Nothing more happens to the run by itself, and nobody is asked anything. */
-export const isRunOver = ({ finished_at, needs_you, can_approve, can_answer }: WorkflowRun): boolean =>
+const isRunOver = ({ finished_at, needs_you, can_approve, can_answer }: WorkflowRun): boolean =>
   Boolean(finished_at) && !needs_you && !can_approve && !can_answer
 
 /** A list that was asked before the last change may come after it. */
@@ -97,7 +97,7 @@ export function createRunDetails(access: WorkflowAccess, first: WorkflowRun, isO
   }
   const runCall = { ...call, runId: first.id }
   let received = first
-  /** What became of a change could not be read yet. */
+  /** What became of the run could not be read yet. */
   let isUncertain = false
   let generation = 0
   let loads = new AbortController()
@@ -122,7 +122,9 @@ export function createRunDetails(access: WorkflowAccess, first: WorkflowRun, isO
       isUncertain = false
       show(run, store.getSnapshot().error === null ? {} : { error: null })
     } catch (error) {
-      if (current === generation) update({ error: errorText(error, 'This run could not be loaded. Try again.') })
+      if (current !== generation) return
+      isUncertain = true
+      update({ error: errorText(error, 'This run could not be loaded. Try again.') })
     }
   }
 

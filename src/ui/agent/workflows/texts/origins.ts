@@ -36,7 +36,9 @@ const severityLabels = new Map([
 ])
 
 export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
-export const uncapitalized = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1)
+/** For the middle of a sentence. Abbreviations such as "PR" stay as they are. */
+export const uncapitalized = (text: string): string =>
+  /^\p{Lu}{2}/u.test(text) ? text : text.charAt(0).toLowerCase() + text.slice(1)
 
 export const severityLabel = (severity: string): string | null => severityLabels.get(severity) ?? null
 

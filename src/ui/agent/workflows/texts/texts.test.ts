@@ -65,6 +65,7 @@ const cases: [text: string | null, expected: string | null][] = [
   [timeZoneShortName('Mars/Olympus'), 'Mars/Olympus'],
   [timeZoneShortName('America/Los_Angeles', new Date('2026-01-05')), 'PST'],
   [describeProposalStart({ kind: 'event' }).title, 'On each signal'],
+  [describeProposalStart({ kind: 'event', event_kinds: ['vcs.ref.updated'] }).title, 'On each PR ref updated'],
   [
     describeProposalStart({ kind: 'event', source: 'github', event_kinds: ['github.push', 'github.pull_request'] })
       .title,

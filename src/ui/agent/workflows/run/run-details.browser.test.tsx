@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import { type WorkflowRun, workflowRun } from '#ui/state/api/workflow-records.ts'
+import { WorkflowRunDetails } from './run-details.tsx'
+import type { WorkflowApi } from './run-store.ts'
+
+const run = (members: object): WorkflowRun => workflowRun({ id: 'run', steps: [], ...members })!
+const asking = run({ status: 'needs_input', can_answer: true, finished_at: '2026-07-01T10:00:00Z' })
+const running = run({ status: 'running', resume_count: 1 })
+
+test('an answer to a run outlives the folded card, and what became of it stays to be read', async () => {
+  let current: WorkflowRun
+  const api = {
+    workflowRun: async () => current,
+    answerWorkflowRun: async () => (current = running),
+  } as unknown as WorkflowApi
+  const access = { api, call: { organizationId: 'org', agentId: 'agent' }, signIn: {} }
+  const show = (now: WorkflowRun) => <WorkflowRunDetails access={access} run={(current = now)} now={0} isAlone />
+  const { rerender } = render(show(asking))
+  const head = page.getByRole('button', { name: /^Workflow/ })
+  const field = page.getByRole('textbox', { name: 'Your answer' })
+  await head.click()
+  await field.fill('12 mm')
+  await head.click()
+  await expect.element(field).not.toBeInTheDocument()
+  await head.click()
+  await expect.element(field).toHaveValue('12 mm')
+
+  rerender(show(running))
+  const line = page.getByRole('status')
+  await expect.element(line).toHaveTextContent('This run waits for no answer any more. You had written: 12 mm')
+
+  rerender(show(run({ ...asking, resume_count: 2, finished_at: '2026-07-01T11:00:00Z' })))
+  await field.fill('10 mm')
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect.element(line).toHaveTextContent('Sent. The step is running again with your answer.')
+})
