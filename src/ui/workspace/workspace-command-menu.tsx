@@ -13,7 +13,7 @@ import { newThreadForm } from './conversation/new-thread-button.tsx'
 import { showConversation } from './conversation/show-conversation.ts'
 import { useSelectedAgent } from './conversation/use-selected-agent.ts'
 import { useCreate } from './creation/use-create.ts'
-import { useLocalAgents } from './local-agent/local-agents.ts'
+import { hasLocalView, useLocalAgents } from './local-agent/local-agents.ts'
 import { toggleStore } from './store/close-store.ts'
 import { onlyOnePane } from './chrome/pane-limits.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
@@ -78,7 +78,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
       conversationId={conversationId}
       threads={threads}
       isSidePanelOpen={panelState?.open}
-      hasSideView={hasSideView}
+      hasSideView={selectedLocalId === null ? hasCloudView : hasLocalView}
       platform={pageBridge.appInfo?.platform}
       commands={{
         openAgent: (agentId) => showConversation(workspace, agentId),
@@ -96,7 +96,7 @@ export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceComma
   )
 }
 
-const hasSideView = (view: InspectorViewKey) => panelViews[view] !== undefined
+const hasCloudView = (view: InspectorViewKey) => panelViews[view] !== undefined
 
 const noThreads: readonly AgentThread[] = []
 

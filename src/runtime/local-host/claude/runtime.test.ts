@@ -14,10 +14,12 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   const home = await mkdtemp(join(tmpdir(), 'quillmar-claude-'))
   onTestFinished(() => rm(home, { recursive: true, force: true }))
   const project = join(home, 'project')
-  await mkdir(project)
+  const commandFolder = join(project, '.claude', 'commands', 'team')
+  await mkdir(commandFolder, { recursive: true })
+  await writeFile(join(commandFolder, 'ship.md'), 'Ship it')
   await writeFile(join(home, '.bash_profile'), `echo Welcome; export PATH="${home}:${dirname(process.execPath)}:/bin"`)
-  const { client, start } = await createHostProfile({ HOME: home, SHELL: '/bin/bash', QUILLMAR_SECRET: 'hidden' })
-  await start()
+  const { client, start, kill } = await createHostProfile({ HOME: home, SHELL: '/bin/bash', QUILLMAR_SECRET: 'hidden' })
+  const host = await start()
   const status = async () => (await client.request('status', { runtime: 'claude' })).status
   expect(await status()).toBe('missing')
   await copyFile(standIn, join(home, 'claude'))
@@ -27,6 +29,8 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   const runtime = { kind: 'claude' } as const
   const { id: agentId } = await client.request('saveAgent', { name: 'Ada', folder: project, runtime })
   const { id: threadId } = await client.request('createThread', { agentId })
+  const commands = async () => (await client.request('commands', { threadId })).map(({ name }) => name)
+  expect(await commands()).toEqual(['team:ship'])
   const submit = (text: string) =>
     client.request('submit', { threadId, operationId: randomUUID(), text, attachments: [] })
   const say = async (text: string) => {
@@ -43,7 +47,9 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
     ['Bash', 'running'],
     ['Bash', 'failed'],
   ])
-  expect((await client.request('commands', { threadId })).map(({ name }) => name)).toEqual(['compact', 'review'])
+  await kill(host)
+  await start()
+  expect(await commands()).toEqual(['compact', 'review'])
 
   const waiting = join(home, 'waiting')
   /** Of a process that Claude Code has started and left behind. */

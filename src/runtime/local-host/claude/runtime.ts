@@ -12,6 +12,7 @@ import type { AgentStore } from '../storage/agents.ts'
 import type { AssetStore } from '../storage/assets.ts'
 import type { Catalog } from '../storage/catalog.ts'
 import type { ConversationStore } from '../storage/conversations.ts'
+import type { SettingsStore } from '../storage/settings.ts'
 import type { TurnStore } from '../storage/turns.ts'
 import type { AgentRuntime, TurnToRun } from '../turns/agent-runtime.ts'
 import { transcriptOf } from '../turns/transcript.ts'
@@ -22,8 +23,8 @@ import { createTurnEvents } from './turn-events.ts'
 const earlierRoom = 200_000
 
 export interface ClaudeRuntime extends AgentRuntime {
-  /** What can be called in a folder, as Claude Code said when it worked there last. */
-  commandsIn(folder: string): readonly string[]
+  /** Undefined where it has not worked yet. */
+  commandsIn(folder: string): readonly string[] | undefined
 }
 
 /** An agent whose turns the person's own Claude Code works on, with one process for each. */
@@ -33,10 +34,10 @@ export function createClaudeRuntime(collaborators: {
   readonly conversations: ConversationStore
   readonly turns: TurnStore
   readonly assets: AssetStore
+  readonly settings: SettingsStore
   readonly programs: PersonPrograms
 }): ClaudeRuntime {
-  const { catalog, agents, conversations, turns, assets, programs } = collaborators
-  const commands = new Map<string, readonly string[]>()
+  const { catalog, agents, conversations, turns, assets, settings, programs } = collaborators
 
   function messageFor({ turn, conversation }: TurnToRun): string {
     const earlier = conversation.nativeId ? [] : transcriptOf(conversation, turns, earlierRoom, turn.position)
@@ -66,8 +67,14 @@ export function createClaudeRuntime(collaborators: {
     ]
   }
 
+  function keepCommands(folder: string, commands: readonly string[] | undefined): void {
+    const known = settings.get('claudeCommands')
+    if (!commands || known[folder]?.join() === commands.join()) return
+    keepForNextTurn(catalog, () => settings.set('claudeCommands', { ...known, [folder]: commands }))
+  }
+
   return {
-    commandsIn: (folder) => commands.get(folder) ?? [],
+    commandsIn: (folder) => settings.get('claudeCommands')[folder],
 
     async run(turnToRun, report, signal) {
       const { conversation } = turnToRun
@@ -89,7 +96,7 @@ export function createClaudeRuntime(collaborators: {
         const line = object(parseJson(json)) ?? {}
         if (line.subtype === 'init') {
           hasOpened = true
-          commands.set(conversation.folder, listOf(filledText)(line.slash_commands) ?? [])
+          keepCommands(conversation.folder, listOf(filledText)(line.slash_commands))
         } else if (!isKept && line.type === 'stream_event') {
           // The model answers, so the conversation can be found again.
           isKept = true

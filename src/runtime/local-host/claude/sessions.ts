@@ -11,8 +11,9 @@ const mostSessions = 100
 const headBytes = 64 * 1024
 const largestSession = 200 * 1024 * 1024
 
-const folderOf = ({ CLAUDE_CONFIG_DIR, HOME = homedir() }: Environment) =>
-  join(CLAUDE_CONFIG_DIR ?? join(HOME, '.claude'), 'projects')
+/** Where Claude Code keeps what belongs to the person. */
+export const claudeFolder = ({ CLAUDE_CONFIG_DIR, HOME = homedir() }: Environment): string =>
+  CLAUDE_CONFIG_DIR ?? join(HOME, '.claude')
 
 const linesOf = (content: string): readonly JsonObject[] =>
   content
@@ -40,7 +41,7 @@ async function readHead(path: string): Promise<string> {
 }
 
 async function sessionFiles(environment: Environment): Promise<{ id: string; path: string; changedAt: number }[]> {
-  const root = folderOf(environment)
+  const root = join(claudeFolder(environment), 'projects')
   const names = await readdir(root, { recursive: true }).catch(() => [])
   const sessions = names.filter((name) => /^[^/\\]+[/\\][\w-]+\.jsonl$/.test(name)).map((name) => join(root, name))
   const found = await Promise.all(

@@ -9,9 +9,17 @@ interface HostSettings {
   readonly mcpConfiguration: string | null
   /** Empty folders that Codex may have left behind, and that nobody had made before. */
   readonly codexTraces: readonly string[]
+  /** By folder, what can be called there, as Claude Code said when it worked there last. */
+  readonly claudeCommands: Readonly<Record<string, readonly string[]>>
 }
 
-const initial: HostSettings = { background: false, projects: [], mcpConfiguration: null, codexTraces: [] }
+const initial: HostSettings = {
+  background: false,
+  projects: [],
+  mcpConfiguration: null,
+  codexTraces: [],
+  claudeCommands: {},
+}
 
 export type SettingsStore = ReturnType<typeof createSettingsStore>
 

@@ -44,16 +44,17 @@ const settle = () => new Promise((resolve) => setTimeout(resolve))
 test('keeps what is written while a message is on its way', async () => {
   const { store, drafts, submits, shown } = startStore()
   void store.write({ draft: 'first' })
-  const sent = store.send()
+  const onItsWay = () => store.getSnapshot().sending?.text
+  const sent = store.send(({ text }) => expect([text, onItsWay()]).toEqual(['first', 'first']))
   // The host has not even saved it by now.
-  expect(shown()).toBe('')
+  expect([shown(), onItsWay()]).toEqual(['', 'first'])
   await store.write({ draft: 'second' })
   await settle()
   expect(drafts.at(-1)).toBe('first')
   submits[0]!.take()
   expect(await sent).toMatchObject({ text: 'first' })
   await settle()
-  expect([shown(), drafts.at(-1)]).toEqual(['second', 'second'])
+  expect([shown(), drafts.at(-1), onItsWay()]).toEqual(['second', 'second', undefined])
 })
 
 test.each([

@@ -16,10 +16,17 @@ export interface ComposerContent {
   readonly attachments: readonly LocalAsset[]
 }
 
+/** A message that the host has not taken yet. The turn that comes of it has the same id. */
+export interface MessageOnItsWay {
+  readonly id: string
+  readonly text: string
+  readonly attachments: readonly LocalAsset[]
+}
+
 export interface LocalComposerState {
   readonly content: ComposerContent
   readonly attaching: boolean
-  readonly sending: boolean
+  readonly sending: MessageOnItsWay | null
 }
 
 export interface FileChoice {
@@ -37,8 +44,8 @@ export interface LocalComposerStore extends ReadableStore<LocalComposerState> {
   write(change: Partial<ComposerContent>): Promise<void>
   /** Gives the chooser's complaint, if it has one. */
   attach(choose: (room: number) => Promise<FileChoice>): Promise<string | undefined>
-  /** Null when there was nothing to send. */
-  send(): Promise<LocalOperation | null>
+  /** Null when there was nothing to send. `onTaken` learns of the turn before the message is no longer on its way. */
+  send(onTaken?: (operation: LocalOperation) => void): Promise<LocalOperation | null>
   /** Learns of turns that the host took although its answer was lost. True when one of them was sent from here. */
   reconcile(operations: readonly LocalOperation[]): boolean
 }
@@ -81,7 +88,7 @@ export function createLocalComposerStore(
 ): LocalComposerStore {
   const { id: threadId } = conversation
   const first: ComposerContent = { draft: conversation.draft, attachments: conversation.draftAttachments ?? [] }
-  const state = createSnapshotStore<LocalComposerState>({ content: first, attaching: false, sending: false })
+  const state = createSnapshotStore<LocalComposerState>({ content: first, attaching: false, sending: null })
   const pending = new Map<string, PendingSend>()
   /** The newest content that the host may keep. */
   let wanted = first
@@ -153,7 +160,7 @@ export function createLocalComposerStore(
         set({ attaching: false })
       }
     },
-    async send() {
+    async send(onTaken) {
       const { attaching, sending, content: message } = state.getSnapshot()
       if (attaching || sending || isEmpty(message)) return null
       const key = keyOf(message)
@@ -162,7 +169,7 @@ export function createLocalComposerStore(
       pending.set(key, sent)
       current = sent
       // The field is free at once, so that nothing is lost that is written meanwhile.
-      set({ sending: true, content: nothing })
+      set({ sending: { id: sent.id, text: message.draft, attachments: message.attachments }, content: nothing })
       try {
         await flush()
         const { remainingDraft, ...turn } = await ask(
@@ -176,6 +183,7 @@ export function createLocalComposerStore(
           draft: remainingDraft?.draft ?? '',
           attachments: remainingDraft?.draftAttachments ?? [],
         })
+        onTaken?.(turn)
         return turn
       } catch (error) {
         if (sent.operation) {
@@ -188,7 +196,7 @@ export function createLocalComposerStore(
         throw error
       } finally {
         current = null
-        set({ sending: false })
+        set({ sending: null })
         // What was written during the send. A failure shows with the next letter.
         flush().catch(() => undefined)
       }

@@ -21,7 +21,7 @@ import { openLink } from '../conversation/failures.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { type LocalAgentsState, useLocalAgents } from './local-agents.ts'
 import { LocalHeader, tabsOf } from './local-header.tsx'
-import { createOpenLocalAgent, openLocalAgent } from './open-agent.ts'
+import { openLocalAgent, openLocalAgentOf } from './open-agent.ts'
 
 const refreshMs = 1_500
 const panelId = 'local-conversation'
@@ -36,7 +36,7 @@ export function LocalAgentScreen() {
 
 /** The list of conversations, kept up to date. */
 function useOpenAgent({ store, newConversation }: LocalAgentsState, agentId: string) {
-  const [open] = useState(() => createOpenLocalAgent(store, agentId))
+  const [open] = useState(() => openLocalAgentOf(store, agentId))
   const { conversations } = open
   useEffect(() => {
     openLocalAgent.set(open)

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { createSnapshotStore, type SnapshotStore } from '#shared/snapshot-store.ts'
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 
 export interface LocalAgentsState {
@@ -19,5 +20,8 @@ export interface LocalAgentsState {
 
 /** The agents of this computer. Null until their code has come, and where there are none. */
 export const localAgents = createSnapshotStore<LocalAgentsState | null>(null)
+
+/** Whether their side panel has a view: there is nothing to tell of their usage. */
+export const hasLocalView = (view: InspectorViewKey) => view !== 'usage'
 
 export const useLocalAgents = () => useSyncExternalStore(localAgents.subscribe, localAgents.getSnapshot)

@@ -12,7 +12,7 @@ import { focusComposer } from '../conversation/composer-focus.ts'
 import { shownLocalAgentId } from '../scope.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { isNarrowWindow } from '../side-panel/use-close-panel.ts'
-import { useLocalAgents } from './local-agents.ts'
+import { hasLocalView, useLocalAgents } from './local-agents.ts'
 import { openLocalAgent } from './open-agent.ts'
 
 /** The side panel of an agent on this computer. */
@@ -22,8 +22,7 @@ export function LocalAgentPanel({ view, remembered, onClose }: AgentInspectorPro
   const agentId = useShell(shownLocalAgentId)
   const agent = local?.agents.find(({ id }) => id === agentId)
   const open = useSyncExternalStore(openLocalAgent.subscribe, openLocalAgent.getSnapshot)
-  // There is nothing to tell of its usage.
-  const state = panelTabsState(view, (each) => each !== 'usage')
+  const state = panelTabsState(view, hasLocalView)
   const cameFrom = useEarlierView(agentId ?? '', state.view)
   if (!local || !agent || open?.conversations.agentId !== agent.id) return null
   return (

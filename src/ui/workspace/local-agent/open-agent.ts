@@ -11,7 +11,7 @@ export interface OpenLocalAgent {
 
 export const openLocalAgent = createSnapshotStore<OpenLocalAgent | null>(null)
 
-export function createOpenLocalAgent(store: LocalAgentWorkspaceStore, id: string): OpenLocalAgent {
+function createOpenLocalAgent(store: LocalAgentWorkspaceStore, id: string): OpenLocalAgent {
   const saved = () => store.getSnapshot().find((agent) => agent.id === id)?.instructions
   return {
     conversations: createLocalConversations(store.client, id),
@@ -25,4 +25,15 @@ export function createOpenLocalAgent(store: LocalAgentWorkspaceStore, id: string
       write: ({ text }) => store.saveAgent({ id, instructions: text }),
     }),
   }
+}
+
+const lastOpened = new WeakMap<LocalAgentWorkspaceStore, OpenLocalAgent>()
+
+/** The same as before, unless another agent of this computer was opened since: its screen may only have been covered. */
+export function openLocalAgentOf(store: LocalAgentWorkspaceStore, id: string): OpenLocalAgent {
+  const last = lastOpened.get(store)
+  if (last?.conversations.agentId === id) return last
+  const open = createOpenLocalAgent(store, id)
+  lastOpened.set(store, open)
+  return open
 }

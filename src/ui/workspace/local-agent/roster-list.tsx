@@ -1,5 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { Button } from '#ui/base/kit/button.tsx'
+import { Text } from '#ui/base/kit/text.tsx'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { leaveRow } from '../roster/leave-row.ts'
 import { compareLocalAgents } from '../roster/local-agents.ts'
@@ -7,6 +9,25 @@ import { AgentRosterRow } from '../roster/roster-row.tsx'
 import { RosterSortable } from '../roster/sortable-roster.tsx'
 import { shownLocalAgentId } from '../scope.ts'
 import { useLocalAgents } from './local-agents.ts'
+
+/** Stands for them when they could not be read. */
+export function LocalRosterFailure() {
+  const local = useLocalAgents()
+  if (!local?.error) return null
+  return (
+    <div
+      data-at-rest=""
+      className="mt-2 flex items-center gap-2 border-t border-rail-line/70 px-2.5 pt-2 group-data-collapsed/navigation:hidden"
+    >
+      <Text as="p" role="alert" size="sm" tone="muted" breakWords className="flex-1">
+        {local.error}
+      </Text>
+      <Button variant="ghost" size="compact" onClick={local.retry}>
+        Retry
+      </Button>
+    </div>
+  )
+}
 
 /** The agents of this computer that match the search, below the hosted ones. */
 export function LocalRosterList({ agents }: { agents: readonly LocalAgentRecord[] }) {

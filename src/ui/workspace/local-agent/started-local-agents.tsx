@@ -1,7 +1,9 @@
 import { useEffect } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { isPageSeen } from '#ui/base/common/page-attention.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import type { WorkspaceController } from '#ui/state/controller/types.ts'
 import { createLocalAgentWorkspace, type LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 import { readConversationsAhead } from '#ui/state/local-agents/conversations-store.ts'
@@ -22,17 +24,19 @@ async function prepareScreens(store: LocalAgentWorkspaceStore): Promise<void> {
   ])
 }
 
+const firstPauseMs = 5_000
+const longestPauseMs = 60_000
+
 /** Fills `localAgents`, for as long as the person may use them. */
 function startLocalAgents(workspace: WorkspaceController): () => void {
   const client = pageBridge.localAgents
   if (!client || !pageBridge.browseLocalAgentFolder) return () => undefined
   const store = createLocalAgentWorkspace(client)
   const newConversation = createSnapshotStore(false)
-  let isEnded = false
   let start = { isReady: false, error: null as string | null }
+  let endReading = () => {}
 
   function show(): void {
-    if (isEnded) return
     const agents = start.isReady ? store.getSnapshot() : []
     localAgents.set({ store, agents, ...start, retry, open, newConversation })
     const { localAgentId } = workspace.getShellSnapshot()
@@ -47,29 +51,35 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
     if (!isOpen) workspace.selectLocalAgent(agentId)
     focusComposer(agentId)
   }
-  function retry(): void {
-    start = { isReady: false, error: null }
-    show()
-    store
+  async function read(signal: AbortSignal): Promise<void> {
+    const result = await store
       .start()
       .then(() => prepareScreens(store))
       .then(
-        () => {
-          start = { isReady: true, error: null }
-          show()
-        },
-        (error: unknown) => {
-          start = { isReady: false, error: errorText(error, 'Could not open Local agents.') }
-          show()
-        },
+        () => ({ isReady: true, error: null }),
+        (error: unknown) => ({ isReady: false, error: errorText(error, 'Could not open Local agents.') }),
       )
+    if (signal.aborted) return
+    start = result
+    if (start.isReady) endReading()
+    show()
+  }
+
+  /** Until they have been read: their host may only need a while. */
+  function retry(): void {
+    endReading()
+    start = { isReady: false, error: null }
+    show()
+    let pauseMs = firstPauseMs / 2
+    const nextPause = () => (pauseMs = Math.min(2 * pauseMs, longestPauseMs))
+    endReading = pollWhileVisible(read, nextPause, () => start.error !== null && !isPageSeen())
   }
 
   const end = store.subscribe(show)
   retry()
   return () => {
-    isEnded = true
     end()
+    endReading()
     localAgents.set(null)
   }
 }

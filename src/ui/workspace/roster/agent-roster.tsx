@@ -41,7 +41,8 @@ export function AgentRoster({
   const { matches, isSearching } = useMemo(() => nameMatcher(search), [search])
   const cloudItems = useMemo(() => roster.filter(({ agent }) => matches(agent.name)).map(itemOf), [roster, matches])
   const localList = useLocalList()
-  const localMatches = useLocalAgents()?.agents.filter(({ name }) => matches(name)) ?? []
+  const local = useLocalAgents()
+  const localMatches = local?.agents.filter(({ name }) => matches(name)) ?? []
 
   return (
     <>
@@ -61,6 +62,7 @@ export function AgentRoster({
         </RosterSortable>
       )}
       {localList && localMatches.length > 0 && <localList.LocalRosterList agents={localMatches} />}
+      {localList && local?.error && <localList.LocalRosterFailure />}
       {isSearching && cloudItems.length + localMatches.length === 0 && (
         <Text as="p" role="status" size="sm" tone="muted" className="px-2.5 py-2">
           No agents found.

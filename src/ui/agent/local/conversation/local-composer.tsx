@@ -97,19 +97,21 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
   async function send() {
     isDue.current = !state.isReady
     if (!canSend) return
+    const name = peers.find(({ id }) => id === recipient)?.name
+    const inbox = name === undefined ? 'the Local inbox' : `${name}’s inbox`
     onError(null)
-    setNotice(null)
+    setSaveError(null)
+    setNotice(recipient === null ? null : `Sending to ${inbox}…`)
     // A button that was pressed is another one now, and the person writes on.
     if (document.activeElement instanceof HTMLButtonElement) box.current?.focusTarget()?.focus()
     try {
-      const operation = await composer.send()
-      if (!operation) return
-      if (operation.threadId === threadId) return props.onSent(operation)
+      const operation = await composer.send((taken) => taken.threadId === threadId && props.onSent(taken))
+      const isElsewhere = operation !== null && operation.threadId !== threadId
       // Its inbox may be a new conversation.
-      if (recipient !== null) void readConversationsAhead(client, recipient)
-      const name = peers.find(({ id }) => id === recipient)?.name
-      setNotice(name === undefined ? 'Sent to the Local inbox.' : `Sent to ${name}’s inbox.`)
+      if (isElsewhere && recipient !== null) void readConversationsAhead(client, recipient)
+      setNotice(isElsewhere ? `Sent to ${inbox}.` : null)
     } catch (reason) {
+      setNotice(null)
       onError(errorText(reason, 'The message could not be sent.'))
     }
   }
@@ -124,6 +126,7 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
   async function attach(choose: (room: number) => Promise<FileChoice>) {
     const pressed = document.activeElement
     onError(null)
+    setSaveError(null)
     try {
       onError((await composer.attach(choose)) ?? null)
     } catch (reason) {

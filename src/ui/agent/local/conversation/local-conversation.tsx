@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { splitLocalAgentMentions } from '#shared/local-agents/mentions.ts'
 import type { LocalAgentRecord, LocalConversationRecord, NativeCodexHistory } from '#shared/local-agents/records.ts'
 import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
@@ -12,7 +13,7 @@ import type { LocalAgentClient, LocalFileAccess } from '#ui/state/local-agents/c
 import { localComposerFor } from '#ui/state/local-agents/composer-store.ts'
 import { createLocalHistoryStore } from '#ui/state/local-agents/history-store.ts'
 import { localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
-import { assetsOf, createLocalTranscriptMap, noticeOf } from '../transcript/map-transcript.ts'
+import { assetsOf, createLocalTranscriptMap, noticeOf, userMessage } from '../transcript/map-transcript.ts'
 import { isActiveTurn } from '../transcript/turn-rows.ts'
 import { LocalAttachmentList } from './attachment-list.tsx'
 import type { CodexModels } from './codex-model-switch.tsx'
@@ -67,10 +68,17 @@ export function LocalConversation(props: LocalConversationProps) {
   const { inferenceConnectionId } = conversation.runtime
   const { agentConnectionId = inferenceConnectionId } = props
   const isOutdated = inferenceConnectionId !== undefined && agentConnectionId !== inferenceConnectionId
-  const { messages, rows } = useMemo(
+  const { messages: taken, rows } = useMemo(
     () => toTranscript(value, named, native, isOutdated),
     [toTranscript, value, named, native, isOutdated],
   )
+  const sending = useSyncExternalStore(composer.subscribe, () => composer.getSnapshot().sending)
+  const messages = useMemo(() => {
+    if (!ready || !sending || rows.some(({ id }) => id === sending.id)) return taken
+    // It will stand in the inbox of the other one.
+    const isForAnother = splitLocalAgentMentions(sending.text).recipients.length > 0
+    return isForAnother ? taken : [...taken, userMessage(sending, named)]
+  }, [ready, sending, rows, taken, named])
   const [error, setError] = useState<string | null>(null)
   const [historyError, setHistoryError] = useState<string | null>(null)
   const older = useAction()

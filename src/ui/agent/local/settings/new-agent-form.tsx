@@ -37,10 +37,11 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
     if (!input || !store) return
     setFieldError(null)
     let id: string | undefined
-    await run(async () => {
+    const isOpen = await run(async () => {
       id = (await store.saveAgent(input)).id
     }, 'The agent could not be created.')
-    if (id !== undefined) onCreated(id)
+    // Whoever has left the form meanwhile stays where they are.
+    if (isOpen && id !== undefined) onCreated(id)
   }
   return (
     <form onSubmit={(event) => void create(event)} className="flex flex-col gap-6">

@@ -51,8 +51,10 @@ function withNames(text: string, peers: readonly Peer[]): string {
   return named + text.slice(from)
 }
 
-function userMessage(row: LocalTurnRow, peers: readonly Peer[]): PresentedMessage {
-  const { id, text, senderAgentId, attachments } = row
+type SentMessage = Pick<LocalTurnRow, 'id' | 'text' | 'senderAgentId' | 'attachments'>
+
+export function userMessage(message: SentMessage, peers: readonly Peer[]): PresentedMessage {
+  const { id, text, senderAgentId, attachments } = message
   const sender = senderAgentId !== undefined && {
     sender: { id: senderAgentId, name: `From ${nameOf(senderAgentId, peers) ?? 'a Local agent'}` },
   }

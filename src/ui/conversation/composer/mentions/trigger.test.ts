@@ -51,9 +51,14 @@ test('commands are searched and ordered, skills are those that the model sees', 
 })
 
 test('local agents come first, and with them only what is complete here is searched', () => {
-  const loaded = [suggestion('mcp', 'browser'), suggestion('skill', 'bench'), suggestion('agent', 'ledger')]
+  const loaded = [
+    suggestion('mcp', 'browser'),
+    suggestion('skill', 'bench'),
+    suggestion('agent', 'ledger'),
+    suggestion('agent', 'local-id-1', 'Workbench'),
+  ]
   const localAgents = [{ id: 'id-1', name: 'Workbench', folder: '~/code' }]
-  expect(names(mentionSuggestions(loaded, 'x', { codex: false }))).toEqual(['browser', 'ledger'])
+  expect(names(mentionSuggestions(loaded, 'x', { codex: false }))).toEqual(['browser', 'ledger', 'local-id-1'])
   expect(names(mentionSuggestions(loaded, 'b', { codex: true, localAgents }))).toEqual(['local-id-1', 'browser'])
   expect(names(mentionSuggestions(loaded, 'b', { codex: false, localAgents }))).toEqual(['local-id-1'])
 })

@@ -77,9 +77,10 @@ export function mentionSuggestions(
   { codex, localAgents }: { codex: boolean; localAgents?: readonly LocalMentionAgent[] | undefined },
 ): ComposerSuggestion[] {
   if (!codex && !localAgents) return loaded.filter(isMentionable)
-  return [...(localAgents ?? []).map(localAgentSuggestion), ...(codex ? loaded.filter(isMentionable) : [])].filter(
-    ({ name, display_name }) => contains(query, display_name, name),
-  )
+  const local = (localAgents ?? []).map(localAgentSuggestion)
+  const localNames = new Set(local.map(({ name }) => name))
+  const others = codex ? loaded.filter((each) => isMentionable(each) && !localNames.has(each.name)) : []
+  return [...local, ...others].filter(({ name, display_name }) => contains(query, display_name, name))
 }
 
 export function commandSuggestions(
