@@ -1,5 +1,7 @@
 import { once } from 'node:events'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { createServer, request as sendRequest } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createLocalApprovalWatcher } from '#core/device/access/approval-watcher.ts'
@@ -13,7 +15,7 @@ import { isRunning } from '#machine/lock-holder.ts'
 import { abortable } from '#shared/abortable.ts'
 import { pause } from '#shared/clock.ts'
 import { createControlServer } from '../src/runtime/device-service/control/server.ts'
-import { connect, lendComputer } from './testing/lent-computer.ts'
+import { connect, lendComputer, type LentComputer } from './testing/lent-computer.ts'
 
 test.each(['pause', 'stop', 'SIGTERM', 'SIGKILL'] as const)(
   'nothing runs on after %s, and the cloud knows',
@@ -67,11 +69,16 @@ test('what runs ends with the agent’s access, and with the computer’s', asyn
   const [grant] = organization!.deviceGrants.filter(({ deviceId }) => deviceId === binding.deviceId)
   for (const record of [grant!, device]) {
     const file = join(computer.project, record.id)
-    const outcome = run('sh', '-c', `echo $$ > '${file}'; exec sleep 600`)
-    const pid = Number(await vi.waitFor(async () => (await readFile(file, 'utf8')).match(/\d+\n/)![0], 10_000))
+    // As many as run at once.
+    const outcomes = Array.from({ length: 20 }, () => run('sh', '-c', `echo $$ >> '${file}'; exec sleep 600`))
+    const pids = await vi.waitFor(async () => {
+      const lines = (await readFile(file, 'utf8')).match(/\d+\n/g)!
+      expect(lines).toHaveLength(20)
+      return lines.map(Number)
+    }, 10_000)
     record.revoked_at = new Date().toISOString()
-    await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 10_000)
-    if (record === grant) expect(await outcome).toMatchObject({ state: 'cancelled' })
+    await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]), 10_000)
+    if (record === grant) expect(await outcomes[0]).toMatchObject({ state: 'cancelled' })
     record.revoked_at = null
   }
 })
@@ -138,15 +145,40 @@ test('a service that is ending already is waited for, whatever it answers', asyn
   ending.close()
 })
 
-test('a connection is told as it is', async () => {
-  const { cloud, start, ask, binding, target } = await lendComputer()
-  const reaches = async (connection: string) => {
-    for (;;) {
-      const result = await ask('status')
-      if (result.ok && result.status.connection === connection) return result.status.control
-      await pause(50)
-    }
+async function reached({ ask }: LentComputer, connection: string) {
+  for (;;) {
+    const result = await ask('status')
+    if (result.ok && result.status.connection === connection) return result.status.control
+    await pause(50)
   }
+}
+
+test('the cloud is reached through a proxy, and directly where that has gone', async () => {
+  const computer = await lendComputer()
+  const { start, ask, target } = computer
+  const asked = vi.fn()
+  const proxy = createServer((request, response) => {
+    asked()
+    const { method, headers } = request
+    const onward = sendRequest(request.url!, { method, headers }, (answer) => answer.pipe(response))
+    request.pipe(onward.on('error', () => response.destroy()))
+  })
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  await start(async () => ({ address, exceptions: '' }))
+  await ask({ kind: 'connect', intent: target })
+  await reached(computer, 'connected')
+  expect(asked).toHaveBeenCalled()
+  proxy.close()
+  proxy.closeAllConnections()
+  await reached(computer, 'disconnected')
+  await reached(computer, 'connected')
+})
+
+test('a connection is told as it is', async () => {
+  const computer = await lendComputer()
+  const { cloud, start, ask, binding, target } = computer
+  const reaches = (connection: string) => reached(computer, connection)
   cloud.faults.set({ unreachable: true })
   await start()
   await ask({ kind: 'connect', intent: target })

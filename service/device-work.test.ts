@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { chmod, mkdir, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { connect as connectTo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -96,10 +96,16 @@ test('a coding tool works on a task where the whole computer is lent', async () 
   expect(await order('embedded.quillmar.codex.run.v1', task)).toMatchObject({
     error: 'Codex is not installed on this computer',
   })
-  await vi.waitFor(async () => {
-    const providers = [{ state: 'not-installed' }, { provider: 'claude', state: 'ready' }]
-    expect(await ask('status')).toMatchObject({ status: { local: { providers } } })
-  }, 10_000)
+  const isShown = (state: string) =>
+    vi.waitFor(async () => {
+      const providers = [{ state: 'not-installed' }, { provider: 'claude', state }]
+      expect(await ask('status')).toMatchObject({ status: { local: { providers } } })
+    }, 10_000)
+  await isShown('ready')
+  await rm(join(home, 'claude'))
+  // Whoever opens the application anew is shown what there is now.
+  await computer.own()
+  await isShown('not-installed')
 })
 
 test('whoever was not trusted waits for the person, one after another', async () => {
@@ -145,6 +151,20 @@ test('whoever was not trusted waits for the person, one after another', async ()
   }))
   await ask({ kind: 'local.decide', id: (await question(computer)).id, decision: 'deny' })
   expect(await revised).toMatchObject({ state: 'failed' })
+
+  // Where no more can be remembered, the yes holds for once.
+  await computer.allow('projects', [])
+  const trustedAgents = Array.from({ length: 50 }, (_, place) => ({
+    principalId: 'usr_ada',
+    agentId: `agent_${place}`,
+    grantId: `device_grant_${place}`,
+    revision: 1,
+  }))
+  const setup = { binding: computer.binding, roots: [project], access: 'projects', trustedAgents } as const
+  expect(await ask({ kind: 'local.configure', ...setup })).toMatchObject({ ok: true })
+  const last = run('echo')
+  await ask({ kind: 'local.decide', id: (await question(computer)).id, decision: 'remember' })
+  expect(await last).toMatchObject({ state: 'completed' })
 })
 
 test('nobody gives the service orders who does not know its token', async () => {

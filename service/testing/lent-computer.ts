@@ -14,6 +14,7 @@ import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { pause } from '#shared/clock.ts'
 import { ensureCurrentDeviceService } from '#core/device/service/current-service.ts'
 import { openOwnerLease, type OwnerLease } from '#core/device/service/owner-lease.ts'
+import type { FindProxy } from '#core/service/proxies.ts'
 import { createStandInService, type StandInService } from '../create-service.ts'
 import type { CommandOrder, WorkOutcome } from '../device-work.ts'
 import { signIn } from './sign-in.ts'
@@ -35,7 +36,7 @@ export interface LentComputer {
   readonly home: string
   readonly project: string
   /** Starts the service when none runs, and gives its process. */
-  start(): Promise<number>
+  start(findProxy?: FindProxy): Promise<number>
   own(): Promise<OwnerLease>
   ask(method: ControlMethod): Promise<ControlResult>
   /** Saves what agents may do, and which of them are trusted from the start. */
@@ -128,13 +129,14 @@ export async function lendComputer(): Promise<LentComputer> {
     target,
     home,
     project,
-    async start() {
+    async start(findProxy = async () => null) {
       const { pid } = await ensureCurrentDeviceService(
         {
           ...place,
           token,
           executable: process.execPath,
           entrypoint: fileURLToPath(new URL('../../src/runtime/main.ts', import.meta.url)),
+          findProxy,
           signal: ending.signal,
         },
         () => undefined,

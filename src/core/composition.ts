@@ -255,6 +255,7 @@ export function composeCore(
     fetch: platformFetch,
     client,
     openSocket: createSocketOpener(findProxy),
+    findProxy,
     browserViews,
     localBrowser,
     credentials,

@@ -6,6 +6,7 @@ import type { LocalBrowserBridge } from './web-views/local-browser-bridge.ts'
 import type { BrowserViews } from './web-views/views.ts'
 import type { ShippedRuntime } from './runtime-archive/pin.ts'
 import type { Fetch } from './service/platform-fetch.ts'
+import type { FindProxy } from './service/proxies.ts'
 import type { ServiceClient } from './service/service-client.ts'
 import type { OpenSocket } from './service/service-socket.ts'
 import type { SessionChangeSteps } from './session-change.ts'
@@ -36,6 +37,7 @@ export interface CoreServices {
   readonly fetch: Fetch
   readonly client: ServiceClient
   readonly openSocket: OpenSocket
+  readonly findProxy: FindProxy
   readonly browserViews: BrowserViews
   readonly localBrowser: LocalBrowserBridge
   credentials(): SessionCredentials | null

@@ -61,6 +61,8 @@ export function createDeviceHandlers(core: CoreServices, parts: DeviceParts): No
       ...status,
       pending: status.pending || connection.busy,
       ...(warning && { message: warning.message, connectionRetryable: warning.connectionRetryable }),
+      // Its message tells the person to connect this computer again.
+      ...(control?.state === 'stopped' && { connectionRetryable: true }),
       ...(control && { control }),
     }
   }

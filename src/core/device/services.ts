@@ -31,6 +31,7 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     name: platform.app.hostName,
     protection: core.protection,
     executable: platform.app.interpreter,
+    findProxy: core.findProxy,
     computerFactory: makeComputerOwner && ((lease) => (computerOwner = makeComputerOwner(lease))),
     lost: () => void synchronization.open(),
     beforeReset: () => background.disableForSignOut(),

@@ -28,7 +28,12 @@ export function createLocalAgentServices(core: CoreServices) {
   const inference = createHostedInference({ origin: core.origin, credentials, fetch: core.fetch })
   const computerAccess = createMacComputerAccess(platform, core.identity.bundleId)
   const computer = computerAccess && createMacComputerControl(computerAccess)
-  const hostOptions = { userData, nodeExecutable: platform.app.interpreter, runtime: core.runtime }
+  const hostOptions = {
+    userData,
+    nodeExecutable: platform.app.interpreter,
+    runtime: core.runtime,
+    findProxy: core.findProxy,
+  }
   const localHost = createLocalAgentHost({
     ...hostOptions,
     keys,
@@ -71,7 +76,10 @@ export function createLocalAgentServices(core: CoreServices) {
     signIns,
     startup,
     computer,
-    hostHasKeys: () => hostHasKeys,
+    async hostHasKeys() {
+      await hostHasKeys
+      await localHost.ensureRunning()
+    },
   })
 
   return {

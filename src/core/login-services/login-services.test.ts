@@ -2,8 +2,11 @@ import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { App } from '#platform/contract.ts'
 import { openLoginSession } from '#platform/linux/testing/login-session.ts'
+import { channelIdentityFor } from '#shared/channel-identity.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
+import { installationOf } from './installation.ts'
 import { resolveBackgroundStartup } from './resolve.ts'
 
 const profile = { channel: 'release', scope: 'a'.repeat(64), dataDirectory: '/nowhere' } as const
@@ -139,4 +142,16 @@ test('a machine without a service manager keeps nobody from signing out', async 
     expect([startup, unavailable]).toEqual([null, 'Install Quillmar to enable background startup.'])
     await remove()
   }
+})
+
+test('only an application inside an image is started through it', () => {
+  vi.stubEnv('APPDIR', '/tmp/.mount_a')
+  vi.stubEnv('APPIMAGE', '/home/ada/a.AppImage')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const imageOf = (launcher: string) => {
+    const app = { launcher, folder: () => '/home/ada', switchValue: () => undefined } as Partial<App> as App
+    return installationOf(app, channelIdentityFor('release')).appImage
+  }
+  expect(imageOf('/tmp/.mount_a/usr/bin/quillmar')).toBe('/home/ada/a.AppImage')
+  expect(imageOf('/usr/bin/quillmar')).toBeUndefined()
 })

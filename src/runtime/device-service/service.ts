@@ -21,6 +21,7 @@ import { isBindingOf, localStatusOf } from './local-status.ts'
 import { createOperations } from './operations.ts'
 import { createOwners, type Owners } from './owners.ts'
 import { createPersonPrograms } from '../local-host/native/person-environment.ts'
+import { takeWayOut } from '../way-out.ts'
 
 const endLimitMs = 5_000
 
@@ -32,6 +33,8 @@ export interface DeviceService {
   readonly approvals: Approvals
   readonly threads: RelayThreads
   status(): DeviceServiceStatus
+  /** Looks anew at what the person has installed, and where they have signed in. */
+  checkTools(): void
   /** Takes over a connection that the cloud has just issued. */
   connect(intent: unknown): Promise<void>
   /** Goes on with the target of an owner when none is saved, and throws for another one than the saved. */
@@ -80,6 +83,7 @@ export async function createDeviceService(
   const owners = createOwners(end)
   const screen = createScreen(() => owners.computer)
   const carryOut = createOperations(journal, admissions, approvals, threads, tools, screen)
+  const changeWayOut = takeWayOut(process.env)
   let closed: Promise<unknown> = Promise.resolve()
   let link: CloudLink | null = null
   /** Nothing is saved after it was to be forgotten. */
@@ -111,7 +115,7 @@ export async function createDeviceService(
       deviceId: connection.device_id,
       pairingGeneration: connection.pairing_generation,
     }
-    link = openCloudLink(profile, target, (...work) => carryOut(scope, ...work))
+    link = openCloudLink(profile, target, (...work) => carryOut(scope, ...work), changeWayOut)
     checkTools()
   }
 
@@ -159,6 +163,7 @@ export async function createDeviceService(
     approvals,
     threads,
     status,
+    checkTools,
     async connect(intent) {
       validateFreshTarget(intent, Date.now())
       await targetChanges.run(() => follow(normalizeConnectionTarget(intent)))

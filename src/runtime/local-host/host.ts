@@ -41,7 +41,7 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
   const traces = createCodexTraces(catalog, settings)
   const codex = createCodexServer(programs, traces)
   const claude = createClaudeRuntime({ ...stores, programs })
-  const mcp = createMcp(catalog, settings)
+  const mcp = createMcp(catalog, settings, programs)
   const computer = createComputer()
   const runtimes = {
     openclaw: createOpenClawRuntime({ ...stores, codex, servers: mcp.servers, computer }),

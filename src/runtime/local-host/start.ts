@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { type LocalProfile, resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import { closeServer } from '#machine/own-server.ts'
 import { pause } from '#shared/clock.ts'
+import { takeWayOut } from '../way-out.ts'
 import { closeHost, createHost, endForsakenTurns, resumeQueuedTurns } from './host.ts'
 import { createMethods } from './methods/methods.ts'
 import { createRequestServer } from './request-server.ts'
@@ -61,16 +62,19 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
   await host.assets.clearUnused().catch((error: unknown) => console.error(error))
 }
 
-/** Whatever proxy the environment names knows no servers of this computer. */
+/** Whatever proxy there is knows no servers of this computer. */
+const ownHosts = ['localhost', '127.0.0.1', '[::1]']
+
 function reachOwnServersDirectly({ env }: NodeJS.Process): void {
   const others = env.no_proxy ?? env.NO_PROXY
-  env.no_proxy = ['localhost', '127.0.0.1', '[::1]', ...(others ? [others] : [])].join(',')
+  env.no_proxy = [...ownHosts, ...(others ? [others] : [])].join(',')
 }
 
 /** Arguments: the profile's folder, the build, and `--watch-supervisor` when the starter's end is also ours. */
 export async function startLocalHost([folder = '', build = '', ...switches]: readonly string[]): Promise<void> {
   process.umask(0o077)
   reachOwnServersDirectly(process)
+  takeWayOut(process.env, ownHosts)
   const profile = await resolveLocalProfile(folder)
   const catalog = await takeProfile(profile, build)
   if (catalog) await serve(catalog, profile, build, switches.includes('--watch-supervisor'))

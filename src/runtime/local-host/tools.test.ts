@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
+import { proxyVariable } from '#machine/proxy-variable.ts'
 import { pause } from '#shared/clock.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
@@ -22,7 +24,7 @@ async function signInState(client: LocalHostRequester, attemptId: string) {
   }
 }
 
-async function startAll() {
+async function startAll(environment: NodeJS.ProcessEnv = {}) {
   const model = await startModelServer(({ body }) => {
     const isAnswered = body.input.at(-1)!.type === 'function_call_output'
     const tool = body.tools?.find(({ name }) => name.endsWith('next_high_water'))?.name
@@ -30,7 +32,7 @@ async function startAll() {
   })
   onTestFinished(() => model.close())
   // A proxy that the environment names is not for servers of this computer.
-  const host = await createHostProfile({ NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' })
+  const host = await createHostProfile({ NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9', ...environment })
   const process = await host.start()
   const { id: threadId } = await createConversation(host.client, model.endpoint)
   const file = join(host.profile.directory, 'mcp.json')
@@ -46,9 +48,13 @@ async function startAll() {
   return { ...host, process, threadId, configure, askAgent }
 }
 
-test('an agent uses the tools of a program, and a broken one beside it harms nothing', async () => {
-  const { client, threadId, configure, askAgent } = await startAll()
-  const tides = { command: process.execPath, args: [program] }
+test('an agent uses the tools of a program that the terminal finds, and a broken one beside it harms nothing', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'quillmar-tools-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true }))
+  await symlink(process.execPath, join(home, 'tide-tables'))
+  await writeFile(join(home, '.bash_profile'), `export PATH="${home}:$PATH"`)
+  const { client, threadId, configure, askAgent } = await startAll({ HOME: home, SHELL: '/bin/bash' })
+  const tides = { command: 'tide-tables', args: [program] }
   const servers = { tides, gone: { command: '/nowhere' }, odd: { url: 'ftp://x' } }
   expect(await configure(servers)).toMatchObject({ servers: ['tides', 'gone', 'odd'] })
   expect(await client.request('openClawTools', { threadId })).toMatchObject({
@@ -77,7 +83,7 @@ test('a sign-in at a server lasts over the host, encrypted, and is renewed once 
   await client.request('startMcpOAuth', { threadId, serverName: 'tides', attemptId })
   const { url } = await signInState(client, attemptId)
   expect(await (await fetch(url!)).text()).toContain('You are signed in')
-  expect(await signInState(client, attemptId)).toEqual({ state: 'connected' })
+  await expect.poll(() => client.request('readMcpOAuth', { attemptId })).toEqual({ state: 'connected' })
   await client.request('closeMcpOAuth', { attemptId })
   expect(await askAgent()).toContain('High water in Kiel')
 
@@ -91,6 +97,34 @@ test('a sign-in at a server lasts over the host, encrypted, and is renewed once 
   expect(await signIn()).toEqual({ tides: 'connected' })
   expect(server.renewals()).toBe(1)
   expect(await readFile(profile.database, 'latin1')).not.toContain('access_token')
+})
+
+test('the application’s proxy leads to models and servers on the web, and to none of this computer', async () => {
+  const asked: string[] = []
+  const proxy = createHttpServer().on('connect', ({ url }, socket) => {
+    asked.push(url!)
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
+  })
+  onTestFinished(() => void proxy.close())
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  const server = await startProtectedMcpServer()
+  onTestFinished(() => server.close())
+  const found = { http_proxy: address, https_proxy: address, no_proxy: '' }
+  const { client, threadId, configure } = await startAll({ [proxyVariable]: JSON.stringify(found) })
+
+  await configure({ web: { url: 'https://tools.example/mcp' }, own: { url: server.url } })
+  expect((await client.request('openClawTools', { threadId })).mcpOAuth).toEqual({ own: 'connect' })
+  expect(new Set(asked)).toEqual(new Set(['tools.example:443']))
+  const direct = { mode: 'direct', endpoint: 'https://models.example/v1', model: 'echo', key: 'key' } as const
+  const { id: inferenceConnectionId, model } = await client.request('saveInference', { ...direct, id: randomUUID() })
+  const runtime = { kind: 'openclaw', inferenceConnectionId, model } as const
+  const agent = await client.request('saveAgent', { name: 'Bo', folder: tmpdir(), runtime })
+  const thread = await client.request('createThread', { agentId: agent.id })
+  const message = { threadId: thread.id, operationId: randomUUID(), text: 'Tides?', attachments: [] }
+  await client.request('submit', message)
+  await restingHistory(client, thread.id)
+  expect(asked).toContain('models.example:443')
 })
 
 test('a server that leads to the sign-in of another one gets nothing of it', async () => {

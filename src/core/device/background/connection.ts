@@ -25,7 +25,7 @@ export interface BackgroundConnection {
 
 interface BackgroundOptions extends Pick<
   ConnectionOptions,
-  'profile' | 'runtime' | 'protection' | 'executable' | 'computerFactory'
+  'profile' | 'runtime' | 'protection' | 'executable' | 'findProxy' | 'computerFactory'
 > {
   readonly signal: AbortSignal
   lost(): void
@@ -33,7 +33,7 @@ interface BackgroundOptions extends Pick<
 
 /** Null when the person does not want it. It waits for as long as the keyring asks for its password. */
 export async function openBackgroundConnection(options: BackgroundOptions): Promise<BackgroundConnection | null> {
-  const { profile, protection, executable, computerFactory, signal, lost } = options
+  const { profile, protection, executable, findProxy, computerFactory, signal, lost } = options
   signal.throwIfAborted()
   if (activeRemoval(profile)) return null
   const stored = await openDeviceOwnerStore(profile, protection).load('background', signal)
@@ -46,7 +46,7 @@ export async function openBackgroundConnection(options: BackgroundOptions): Prom
   if ((await readBackgroundDigest(profile)) !== stored.digest) {
     throw new Error('Background operation changed during startup')
   }
-  const running = await ensureDeviceService({ ...profile, token, executable, entrypoint, signal })
+  const running = await ensureDeviceService({ ...profile, token, executable, entrypoint, findProxy, signal })
   signal.throwIfAborted()
   // It may serve an open application, which knows when it can be replaced.
   if (!isCurrentDeviceService(running)) throw new Error('Open Quillmar to update the computer runtime')

@@ -18,7 +18,7 @@ export async function installService({
 }
 
 export async function ensureService(
-  { profile, executable }: ConnectionOptions,
+  { profile, executable, findProxy }: ConnectionOptions,
   { token, entrypoint }: RunningService,
   currency: Currency,
 ): Promise<void> {
@@ -26,6 +26,9 @@ export async function ensureService(
   const { signal, assertCurrent } = currency
   await current(
     currency,
-    ensureCurrentDeviceService({ appData, channel, apiOrigin, token, executable, entrypoint, signal }, assertCurrent),
+    ensureCurrentDeviceService(
+      { appData, channel, apiOrigin, token, executable, entrypoint, findProxy, signal },
+      assertCurrent,
+    ),
   )
 }

@@ -2,6 +2,7 @@ import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
 import type { ReadCredentials, SessionCredentials } from '../../service/credentials.ts'
+import type { FindProxy } from '../../service/proxies.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
 import type { DeviceOwnerStore } from '../records/owner-store.ts'
 import type { ControlDeliveryPreferenceStore } from '../registry/delivery-preference.ts'
@@ -17,6 +18,7 @@ export interface ConnectionOptions {
   readonly protection: ProtectedStorage
   /** What runs a script of ours. */
   readonly executable: string
+  readonly findProxy: FindProxy
   readonly computerFactory?: ComputerFactory | undefined
   /** The device service has gone, or does not want this window any more. */
   lost(): void

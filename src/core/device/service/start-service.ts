@@ -6,13 +6,16 @@ import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile
 import { isObject } from '#shared/checks.ts'
 import { pause } from '#shared/clock.ts'
 import { parseJson } from '#shared/readers.ts'
-import { plainEnvironment } from '../../plain-environment.ts'
+import { programEnvironment, programSwitches } from '../../plain-environment.ts'
+import type { FindProxy } from '../../service/proxies.ts'
 
 export interface ServiceStart extends Pick<DeviceProfile, 'appData' | 'channel' | 'apiOrigin'> {
   readonly token: string
   /** What runs a script of ours. */
   readonly executable: string
   readonly entrypoint: string
+  /** Without it the service goes the direct way. */
+  readonly findProxy?: FindProxy
   readonly signal: AbortSignal
 }
 
@@ -98,12 +101,14 @@ async function endFailed(service: Service, exited: Promise<unknown>): Promise<vo
 }
 
 async function startService(start: ServiceStart, profile: DeviceProfile): Promise<DeviceServiceStatus> {
-  const { token, signal } = start
-  const service = spawn(start.executable, ['--disable-sigusr1', start.entrypoint, '--foreground'], {
+  const { token, signal, apiOrigin, findProxy } = start
+  const env = await programEnvironment(apiOrigin, findProxy)
+  signal.throwIfAborted()
+  const service = spawn(start.executable, [...programSwitches, start.entrypoint, '--foreground'], {
     detached: true,
     windowsHide: true,
     stdio: ['pipe', 'pipe', 'pipe'],
-    env: plainEnvironment(process.env),
+    env,
   })
   const launched = Promise.withResolvers<never>()
   service.once('error', () => launched.reject(new Error('Device service could not launch')))
@@ -149,6 +154,5 @@ export async function ensureDeviceService(start: ServiceStart): Promise<DeviceSe
   } catch (error) {
     if (!isServiceAbsent(error) || error instanceof ForeignEndpoint) throw error
   }
-  start.signal.throwIfAborted()
   return startService(start, profile)
 }

@@ -10,6 +10,7 @@ import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
 import type { MacComputerControl } from '../../mac-computer/control.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
+import type { FindProxy } from '../../service/proxies.ts'
 import { SpokenFailure } from '../../spoken-failure.ts'
 import type { ProviderKeyStore } from '../provider-keys.ts'
 import { isTimeout, mainProfileDirectory, type RunningHost, startLocalHost } from './start-host.ts'
@@ -21,6 +22,7 @@ interface HandleOptions {
   readonly nodeExecutable: string
   /** Without it a host can only be stopped. */
   readonly runtime: ShippedRuntime | null
+  readonly findProxy?: FindProxy
   /** Without them the host gets no key of the person's. */
   readonly keys?: ProviderKeyStore | undefined
   /** Ends with the host that it was told to. */
@@ -40,6 +42,7 @@ export interface LocalAgentHost {
   refreshHostedInference(): Promise<void>
   /** Whether anything asked for the host in this run. */
   readonly isUsed: boolean
+  /** Has a host answer that was given its keys. */
   ensureRunning(): Promise<void>
   /** Refuses everything from now on. Without `force` a host with background operation goes on. */
   shutdown(force?: boolean): Promise<void>
@@ -182,13 +185,23 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     if (computerClosed.status === 'rejected') throw computerClosed.reason
   }
 
+  /** The system may have started another host in place of ours, which has none of the keys that ours was given. */
+  async function ensureOwnHost(): Promise<void> {
+    const known = current
+    const { pid } = await host.request('hello')
+    if (!known || known !== current || (await known).hello.pid === pid) return
+    forget(known)
+    await host.request('hello')
+  }
+
   async function greet(): Promise<void> {
     const client = isClosed ? null : await startedHost()
-    await client?.request('hello').catch(async (error: NodeJS.ErrnoException) => {
+    if (!client) return
+    await client.request('hello').catch((error: NodeJS.ErrnoException) => {
       // A host that ends by itself takes its socket along. One that crashed is missed by its routines.
       if (error.code !== 'ECONNREFUSED') throw error
-      await host.request('hello')
     })
+    await ensureOwnHost()
   }
   setInterval(() => ignoreFailure(greet()), greetEveryMs).unref()
 
@@ -210,7 +223,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       if (client) await options.restoreHostedInference?.(client)
     },
     async ensureRunning() {
-      await host.request('hello').catch((error: unknown) => {
+      await ensureOwnHost().catch((error: unknown) => {
         // It runs and is only slow, for which what is asked of it next has more patience.
         if (!isTimeout(error)) throw error
       })

@@ -13,9 +13,10 @@ import { endLockHolder } from '#machine/lock-holder.ts'
 import { isMissing } from '#machine/private-files.ts'
 import { type LocalProfile, resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import type { LocalHostHello, LocalHostRequester } from '#shared/local-agents/methods.ts'
-import { plainEnvironment } from '../../plain-environment.ts'
+import { programEnvironment, programSwitches } from '../../plain-environment.ts'
 import { installDeviceRuntime } from '../../runtime-archive/install.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
+import type { FindProxy } from '../../service/proxies.ts'
 
 export interface HostStart {
   readonly userData: string
@@ -23,6 +24,8 @@ export interface HostStart {
   readonly profileDirectory?: string | undefined
   readonly nodeExecutable: string
   readonly runtime: ShippedRuntime
+  /** Without it the host goes the direct way. */
+  readonly findProxy?: FindProxy
   /** Ends a running host of another build; without it the start fails instead. */
   readonly replaceOldBuild: boolean
   /** Takes the process, whose host then ends with this one. */
@@ -75,12 +78,20 @@ async function greetRunningHost(client: LocalHostRequester, profile: LocalProfil
   }
 }
 
-function startProcess(start: HostStart, profile: LocalProfile, serviceEntry: string, build: string): AbortSignal {
+/** Models and MCP servers lie anywhere on the web, where one address stands for all. */
+const anywhere = 'https://example.com'
+
+async function startProcess(
+  start: HostStart,
+  profile: LocalProfile,
+  serviceEntry: string,
+  build: string,
+): Promise<AbortSignal> {
+  const env = await programEnvironment(anywhere, start.findProxy)
   const child = spawn(
     start.nodeExecutable,
     [
-      // Else any program of this user could open its inspector.
-      '--disable-sigusr1',
+      ...programSwitches,
       serviceEntry,
       '--standalone-local',
       profile.directory,
@@ -92,7 +103,7 @@ function startProcess(start: HostStart, profile: LocalProfile, serviceEntry: str
       detached: true,
       windowsHide: true,
       stdio: [start.supervised ? 'pipe' : 'ignore', 'ignore', 'ignore'],
-      env: plainEnvironment(process.env),
+      env,
     },
   )
   const ended = new AbortController()
@@ -123,6 +134,6 @@ export async function startLocalHost(start: HostStart): Promise<RunningHost> {
     expected: runtime.source,
   })
   if (running) await client.request('shutdown')
-  const signal = startProcess(start, profile, serviceEntry, build)
+  const signal = await startProcess(start, profile, serviceEntry, build)
   return { client, profile, hello: await waitForLocalHost(client, { build, signal, limitMs: startLimitMs }) }
 }

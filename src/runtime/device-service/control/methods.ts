@@ -63,6 +63,8 @@ export function createControlMethods(service: DeviceService): (method: unknown) 
     async 'owner.attach'(request) {
       const { role, id, computer } = await checkOwner(request)
       owners.attach(role, id, computer)
+      // Whoever has installed a tool, or signed in there, is told to reconnect.
+      if (role === 'foreground') service.checkTools()
     },
     async 'owner.renew'(request) {
       const { role, id, computer } = await checkOwner(request)

@@ -279,7 +279,8 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
       async remember() {
         assertCurrent()
         const now = state.current()!
-        const others = now.rules.filter((other) => !isSameRule(other, rule))
+        // Those for an older revision of the grant match nothing any more.
+        const others = now.rules.filter((other) => !isSameRule({ ...other, revision: rule.revision }, rule))
         if (others.length >= mostRules) throw new Error('Local permission history is full')
         await state.replace({ ...now, rules: [...others, rule] }, async () => assertCurrent())
       },

@@ -6,6 +6,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { type CallToolResult, type Tool, ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js'
 import { pause } from '#shared/clock.ts'
+import type { PersonPrograms } from '../native/person-environment.ts'
 import type { ProgramServer, WebServer } from './configuration.ts'
 import { SignInNeeded } from './sign-in-needed.ts'
 import type { SignInStore } from './sign-in-store.ts'
@@ -69,9 +70,14 @@ function signedFetch({ url: server, headers }: WebServer, signIns: SignInStore):
   }
 }
 
-function transportTo(way: ProgramServer | WebServer, signIns: SignInStore): Transport {
+async function transportTo(
+  way: ProgramServer | WebServer,
+  signIns: SignInStore,
+  programs: PersonPrograms,
+): Promise<Transport> {
   if (way.kind === 'program') {
-    const { command, args, env, cwd } = way
+    const { command, args, cwd } = way
+    const env = { ...(await programs.environment()), ...way.env }
     return new StdioClientTransport({ command, args: [...args], env, cwd, stderr: 'ignore' })
   }
   const options = { fetch: signedFetch(way, signIns), requestInit: { headers: way.headers } }
@@ -85,6 +91,7 @@ function transportTo(way: ProgramServer | WebServer, signIns: SignInStore): Tran
 export async function connectTo(
   way: ProgramServer | WebServer,
   signIns: SignInStore,
+  programs: PersonPrograms,
   onClosed: () => void,
 ): Promise<ServerConnection> {
   const client = new Client({ name: 'quillmar-desktop', version: '1.0.0' })
@@ -105,11 +112,12 @@ export async function connectTo(
     return found
   }
 
+  const transport = await transportTo(way, signIns, programs)
   try {
     const timeout = way.kind === 'program' ? startLimitMs : connectLimitMs
     // The older protocol knows no limit of its own.
     const tooLate = pause(timeout).then(() => Promise.reject(new Error('No answer')))
-    await Promise.race([client.connect(transportTo(way, signIns), { timeout }), tooLate])
+    await Promise.race([client.connect(transport, { timeout }), tooLate])
   } catch (error) {
     await client.close().catch(() => undefined)
     throw error

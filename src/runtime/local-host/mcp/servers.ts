@@ -1,5 +1,6 @@
 import { pause } from '#shared/clock.ts'
 import type { OpenClawServer, OpenClawToolsReport } from '#shared/local-agents/records.ts'
+import type { PersonPrograms } from '../native/person-environment.ts'
 import { type McpServer, readMcpServers } from './configuration.ts'
 import type { ServerConnection, ServerTool } from './connection.ts'
 import { SignInNeeded } from './sign-in-needed.ts'
@@ -43,7 +44,11 @@ export interface McpServers {
 }
 
 /** The MCP servers that the person's file names, each reached when it is first needed. */
-export function createMcpServers(file: () => string | null, signIns: SignInStore): McpServers {
+export function createMcpServers(
+  file: () => string | null,
+  signIns: SignInStore,
+  programs: PersonPrograms,
+): McpServers {
   const connections = new Map<string, Promise<ServerConnection>>()
   const idleTimers = new Map<string, NodeJS.Timeout>()
   const failures = new Map<string, number>()
@@ -66,7 +71,7 @@ export function createMcpServers(file: () => string | null, signIns: SignInStore
     const opening = (async () => {
       if (!way) throw new Error('This entry names no server')
       const { connectTo } = await import('./connection.ts')
-      return connectTo(way, signIns, () => drop(id, opening))
+      return connectTo(way, signIns, programs, () => drop(id, opening))
     })()
     connections.set(id, opening)
     opening.catch(() => drop(id, opening))

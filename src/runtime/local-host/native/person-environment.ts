@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { constants } from 'node:fs'
 import { access, stat } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
+import { singleFlight } from '#shared/single-flight.ts'
 
 export type Environment = Readonly<Record<string, string>>
 
@@ -83,10 +84,10 @@ export interface PersonPrograms {
 export function createPersonPrograms(): PersonPrograms {
   let known: Environment | null = null
 
-  async function ask(): Promise<Environment> {
+  const ask = singleFlight(async () => {
     const own = withoutSecrets(process.env)
     return (known = (await askLoginShell(own)) ?? own)
-  }
+  })
 
   return {
     environment: async () => known ?? (await ask()),

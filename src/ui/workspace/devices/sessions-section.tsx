@@ -114,7 +114,8 @@ function AgentSessionsForm({ policy, onSave, onReload, onClose }: AgentSessionsF
   async function cancel(): Promise<void> {
     if (pending) return
     const isKnown = await run(async () => {
-      if (error === null) return
+      const isOutdated = refusal?.fields.version !== undefined
+      if (error === null && !isOutdated) return
       await onReload().catch(() => {
         throw new Error(unconfirmed)
       })

@@ -1,0 +1,34 @@
+import { createServer } from 'node:http'
+import { expect, onTestFinished, test } from 'vitest'
+import { digestOf } from '#machine/digest.ts'
+import { resolveLocalProfile } from '#machine/local-agents/profile.ts'
+import { writePrivateFile } from '#machine/private-files.ts'
+import type { RuntimeSource } from '../../runtime-archive/manifest.ts'
+import { readRequestBody } from '../../testing/http-server.ts'
+import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
+import { createLocalAgentHost } from './handle.ts'
+import { mainProfileDirectory } from './start-host.ts'
+
+test('a host that the system has started in place of ours gets the keys of the sign-in too', async () => {
+  const userData = await makeTemporaryFolder()
+  const runtime = { directory: userData, source: {} as RuntimeSource }
+  const profile = await resolveLocalProfile(mainProfileDirectory(userData))
+  await writePrivateFile(profile.key, 'a'.repeat(64))
+  let pid = 1
+  const server = createServer(async (request, response) => {
+    const { method } = JSON.parse(await readRequestBody(request)) as { method: string }
+    const hello = { version: 1, build: digestOf(JSON.stringify(runtime.source)), pid }
+    response.end(JSON.stringify({ result: method === 'hello' ? hello : null }))
+  }).listen(profile.socket)
+  onTestFinished(() => void server.close())
+
+  const unlocked: number[] = []
+  const { ensureRunning } = createLocalAgentHost({
+    userData,
+    runtime,
+    nodeExecutable: '/nowhere',
+    restoreHostedInference: async () => void unlocked.push(pid),
+  })
+  for (pid of [1, 1, 2, 2]) await ensureRunning()
+  expect(unlocked).toEqual([1, 2])
+})
