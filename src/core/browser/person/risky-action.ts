@@ -14,11 +14,15 @@ const plain = (text: string) =>
     .normalize('NFKC')
     .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
     .replace(/\s+/g, ' ')
+    .trim()
 
 const isRisky = (text: string) => riskyActionPattern.test(plain(text))
 
+/** A page number, a day, a plus: nothing that could be a word. */
+const isPlainSign = (text: string) => /^[\p{N}\p{P}\p{Sm}\s]+$/u.test(text)
+
 /** The words are English: what they cannot judge, the person does. */
-const isForeign = (text: string) => !/\p{Script=Latin}/u.test(plain(text))
+const isForeign = (text: string) => !/\p{Script=Latin}/u.test(plain(text)) && !isPlainSign(plain(text))
 
 export interface PressedControl extends ControlFacts {
   readonly unknown?: boolean

@@ -16,7 +16,9 @@ export async function captureTab({ browser, tab, info }: TabWork): Promise<objec
   let picture = await capture({ quality: 70 })
   if (picture.length > pictureLimit) {
     const scale = Math.min(1, smallWidth / width)
-    picture = await capture({ quality: 45, clip: { x: 0, y: 0, width, height, scale } })
+    // A clip is counted from the beginning of the document.
+    const { pageX: x, pageY: y } = (await tabs.send(tab, 'Page.getLayoutMetrics')).cssVisualViewport
+    picture = await capture({ quality: 45, clip: { x, y, width, height, scale } })
   }
   if (picture.length > pictureLimit) {
     throw new ToolRefusal('too_large', 'The screenshot is too large. Use read instead.')

@@ -50,6 +50,9 @@ const clicks: Record<string, readonly [markup: string, isAsked: boolean]> = {
     true,
   ],
   'submits a form that pays': ['<form action=/checkout.php><button>Next</button></form>', true],
+  'has a number for a name': ['<button>2</button>', false],
+  'has a sign for a name': ['<button>+</button>', false],
+  'has no name': ['<button></button>', true],
   'leads on': ['<a href=#x>Next page</a>', false],
   'only sounds like it': ['<button>Sending preferences</button>', false],
 }
@@ -101,6 +104,22 @@ test('an agent clicks the control that it means, and nothing that a page moves t
   await openPage(`<div onmousemove="frame.hidden = false">${button}</div>
     <iframe id=frame hidden style="position:fixed;inset:0" srcdoc='${frame}'></iframe>`)
   expect(await click()).toEqual(['covered', 'new'])
+}, 60_000)
+
+test('a picture that is too large is taken again, smaller, of what is in view', async () => {
+  const browser = await startPersonBrowser()
+  const pageOf = await startPages()
+  const { act, open } = startAgentSession(browser)
+  const { tab_id } = await open(
+    pageOf(`<body style="margin:0"><div style="height:5000px"></div><canvas width=1280 height=620></canvas><script>
+      const noise = new ImageData(1280, 620)
+      noise.data.forEach((_, at) => (noise.data[at] = at % 4 === 3 || Math.random() < 0.5 ? 255 : 0))
+      document.querySelector('canvas').getContext('2d').putImageData(noise, 0, 0)
+      scrollTo(0, 5000)</script>`),
+  )
+  const { result } = await act('screenshot', { tab_id })
+  // An empty part of the page would take almost nothing.
+  expect(result.base64.length).toBeGreaterThan(300_000)
 }, 60_000)
 
 test('a yes holds for the control that the person was asked about', async () => {

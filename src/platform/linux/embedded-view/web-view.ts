@@ -49,6 +49,8 @@ export function createWebView(
   let state = blank
   let isClosed = false
   let hasCrashed = false
+  /** The browser itself has ended. No address brings the page back. */
+  let isGone = false
   /** By us. */
   let isEnding = false
   let underway = 0
@@ -63,6 +65,10 @@ export function createWebView(
   }
   const report = (problem: WebViewProblem) => {
     if (!isClosed) events.problem.raise(problem)
+  }
+  const lost = () => {
+    change({ isLoading: false })
+    report('crash')
   }
   const withParts: WithParts = async (work) => {
     const parts = await starting
@@ -80,6 +86,7 @@ export function createWebView(
     return true
   }
   const load = (request: WholeRequest | string) => {
+    if (isGone) return lost()
     const address = typeof request === 'string' ? request : request.address
     // Until the page is there, the old address would jump back into sight.
     change({ address, isLoading: true, isStuck: false })
@@ -94,7 +101,8 @@ export function createWebView(
     })
     quietly(loaded.finally(() => underway--))
   }
-  const leave = (work: (parts: ViewParts) => Promise<unknown>) => {
+  const leave = async (work: (parts: ViewParts) => Promise<unknown>) => {
+    if (isGone) return lost()
     // At once: whoever waits for the next page would be told of this one.
     change({ isLoading: true })
     underway++
@@ -186,14 +194,15 @@ export function createWebView(
     const crashed = () => {
       if (isClosed) return
       hasCrashed = true
-      if (isEnding) return
-      change({ isLoading: false })
-      report('crash')
+      if (!isEnding) lost()
     }
     browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
       if (targetId === page.id) crashed()
     })
-    void partition.ended.then(crashed)
+    void partition.ended.then(() => {
+      isGone = true
+      lost()
+    })
     await Promise.all([viewed.follow(), loading.follow()])
     return { partition, page, viewed, screen, loading, sleep: createPageSleep(browser, page) }
   }
@@ -204,7 +213,7 @@ export function createWebView(
   return {
     started,
     state: () => state,
-    isAlive: () => !isClosed && !hasCrashed,
+    isAlive: () => !isClosed && !hasCrashed && !isGone,
     place: shown.place,
     load,
     go: (step) => quietly(leave(({ loading }) => loading.go(step))),

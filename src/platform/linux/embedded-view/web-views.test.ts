@@ -137,6 +137,32 @@ test('a page gets the keys when it is told to, but takes them from nobody', asyn
   view.close()
 }, 60_000)
 
+test.for([
+  ['Control+V of another layout', { key: 'v', code: 'Period', windowsVirtualKeyCode: 86, modifiers: 2 }],
+  ['Shift+Insert', { key: 'Insert', code: 'Insert', windowsVirtualKeyCode: 45, modifiers: 8 }],
+] as const)('%s pastes what was copied outside the page', { timeout: 60_000 }, async ([, key]) => {
+  const { view } = open(`${origin}/fields`)
+  await loaded(view, 'Fields')
+  await headless.window.session.send('Runtime.evaluate', {
+    expression: `{
+      const field = document.body.appendChild(document.createElement('input'))
+      field.value = '${key.code}'
+      field.select()
+      document.execCommand('copy')
+      field.remove()
+    }`,
+    userGesture: true,
+  })
+  await inPage(view, 'text.focus()')
+  view.focus()
+  await eventually(async () => {
+    await headless.window.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
+    await headless.window.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+    expect(await inPage(view, 'text.value')).toContain(key.code)
+  })
+  view.close()
+})
+
 test('a form that posts into a new window arrives whole, once, in the same view', async () => {
   const { view, press, navigations } = open(`${origin}/fields`)
   await loaded(view, 'Fields')
@@ -195,6 +221,19 @@ test('partitions keep their cookies to themselves, also over an end of their bro
   expect(seen.at(-1)!.cookie).toBeUndefined()
   again.view.close()
   other.view.close()
+}, 60_000)
+
+test('nothing loads any more once the browser of a page has ended', async () => {
+  const { view, problems } = open(`${origin}/next`)
+  await loaded(view, 'Next')
+  await headless.webViews.release()
+  await eventually(() => expect(problems).toEqual(['crash']))
+  view.load(`${origin}/fields`)
+  view.reload()
+  expect(problems).toEqual(['crash', 'crash', 'crash'])
+  expect(view.state()).toMatchObject({ address: `${origin}/next`, isLoading: false })
+  expect(view.isAlive()).toBe(false)
+  view.close()
 }, 60_000)
 
 test('a hidden page can be captured, and shrinks for whoever asks', async () => {

@@ -44,9 +44,8 @@ export function followLocalRequests(
       const acknowledge = () => localBrowser.shown(request.id).catch(() => undefined)
       void work.then(acknowledge, acknowledge)
     }),
-    localBrowser.onClose(({ tabId }) => {
-      if (!isLocalAgentShown()) aside.closeLocal(tabId)
-    }),
+    // Also behind a Local agent, where the tab would stay without its page.
+    localBrowser.onClose(({ tabId }) => aside.closeLocal(tabId)),
   ]
   return () => ends.forEach((end) => end())
 }

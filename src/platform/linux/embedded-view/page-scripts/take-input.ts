@@ -111,12 +111,16 @@ export function takeInput(windowKeys: readonly string[]): void {
     ]
       .filter(Boolean)
       .join('+')
+  /** As the browser tells them itself: where the V lies depends on the layout, and some have none. */
+  const pasteKeys = { v: 86, insert: 45 }
+  const isPaste = ({ ctrlKey, altKey, shiftKey, keyCode }: KeyboardEvent) =>
+    !altKey && (ctrlKey ? keyCode === pasteKeys.v : shiftKey && keyCode === pasteKeys.insert)
   globalThis.takeWebPageKey = (event) => {
     if (event.target !== host || root.activeElement !== keys || windowKeys.includes(nameOf(event))) return
     event.stopImmediatePropagation()
     if (event.isComposing || event.keyCode === 229) return
     // Without its default no paste event follows.
-    if (event.ctrlKey && !event.altKey && event.code === 'KeyV') return
+    if (isPaste(event)) return
     event.preventDefault()
     say({
       type: 'key',

@@ -63,6 +63,10 @@ test('an address is renewed shortly before its end, and a failed renewal is trie
   await vi.advanceTimersByTimeAsync(2000)
   expect(controller.getSnapshot()).toMatchObject({ connection: { url: 'ws://b/vnc' }, connectionError: null })
   expect(calls.frame).toBe(0)
+  // Somebody waits for what the person has asked for.
+  answers.connect = () => failure(503, 'Busy.')
+  await controller.connect()
+  expect(controller.getSnapshot()).toMatchObject({ connection: { url: 'ws://b/vnc' }, connectionError: 'Busy.' })
 })
 
 test('addresses that hardly last are not asked for without a pause', async () => {
@@ -120,6 +124,34 @@ test('why a start failed stays until the next one', async () => {
   await controller.start()
   expect(controller.getSnapshot().error).toBeNull()
   expect(calls.start).toBe(2)
+})
+
+test('a computer that runs after all has no failed start', async () => {
+  const { answers, controller } = createComputer()
+  answers.computer = () => ({ ...ready, state: 'not_started' })
+  answers.start = () => failure(503)
+  await controller.open('browser', { preview: false })
+  await controller.start()
+  answers.computer = () => ready
+  await vi.advanceTimersByTimeAsync(2100)
+  expect(controller.getSnapshot()).toMatchObject({ computer: ready, error: null })
+})
+
+test('whoever comes back to a computer that was starting finds it ready', async () => {
+  const { answers, controller } = createComputer()
+  answers.computer = () => ({ ...ready, state: 'starting' })
+  await controller.open('browser', { preview: false })
+  controller.setVisible(false)
+  await vi.advanceTimersByTimeAsync(6 * minute)
+  controller.setVisible(true)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(controller.getSnapshot().paused).toBe(false)
+  await vi.advanceTimersByTimeAsync(6 * minute)
+  expect(controller.getSnapshot().paused).toBe(true)
+  answers.computer = () => ready
+  controller.activity()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(controller.getSnapshot()).toMatchObject({ paused: false, computer: ready })
 })
 
 test('nobody there: it pauses after five minutes, and goes on when the agent works', async () => {

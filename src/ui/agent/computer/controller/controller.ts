@@ -45,7 +45,7 @@ export function createAgentComputerController(options: ControllerOptions): Agent
   let lastActivity = clock.now()
   /** What stopped because nobody was there. */
   let idleResume: 'live' | 'preview' | null = null
-  /** Stays until the next start, whatever is read meanwhile. */
+  /** Stays until the next start, or until the computer starts after all. */
   let startError: string | null = null
   let running: AbortController | null = null
   let stopPoll: (() => void) | null = null
@@ -109,11 +109,11 @@ export function createAgentComputerController(options: ControllerOptions): Agent
 
   function showComputer(read: AgentComputer): void {
     const { computer } = getSnapshot()
+    if (read.state === 'starting' || read.state === 'ready') startError = null
     patch({
       // The same record stays the same object, so that nothing is drawn anew.
       computer: dequal(computer, read) ? computer : read,
       stale: false,
-      error: startError,
       ...(read.can_control && { computerControlDenied: false }),
     })
     if (isControllable(read)) return
@@ -165,6 +165,8 @@ export function createAgentComputerController(options: ControllerOptions): Agent
       hasComputer = true
       showComputer(computer)
       if (withPicture) await showPicture(call.signal)
+      // Only now: an error that comes back with each picture would blink.
+      if (running === call) patch({ error: startError })
     } catch (error) {
       if (running === call) failLoad(error, hasComputer)
     }
@@ -209,6 +211,7 @@ export function createAgentComputerController(options: ControllerOptions): Agent
         watchIdleness()
         return
       }
+      lastActivity = clock.now()
       watchIdleness()
       if (idleResume && isAgentWorking) void resume()
       else if (isUpdating) {
@@ -227,7 +230,10 @@ export function createAgentComputerController(options: ControllerOptions): Agent
     },
 
     activity() {
-      if (isOpen && isVisible && isUpdating) lastActivity = clock.now()
+      if (!isOpen || !isVisible) return
+      if (isUpdating) lastActivity = clock.now()
+      // Only a computer that runs has a button to go on.
+      else if (idleResume && getSnapshot().computer?.state !== 'ready') void resume()
     },
 
     async connect() {
@@ -241,7 +247,7 @@ export function createAgentComputerController(options: ControllerOptions): Agent
         patch({ paused: false })
         await load(false)
       }
-      await live.connect()
+      await live.connect(true)
     },
 
     disconnect() {

@@ -23,7 +23,8 @@ export interface LiveConnectionOptions {
 export interface LiveConnection {
   isWanted: boolean
   readonly url: string | undefined
-  connect(): Promise<void>
+  /** A renewal goes unseen, but not what the person has asked for. */
+  connect(isAsked?: boolean): Promise<void>
   /** Stops everything and forgets the address. It may still be wanted. */
   drop(): void
   /** Nobody looks: keeps a live address, but renews it no longer. */
@@ -81,14 +82,17 @@ export function createLiveConnection(options: LiveConnectionOptions): LiveConnec
     isShortLived = !isStarting && untilRenewal <= 0
   }
 
-  function fail(error: unknown): void {
+  function fail(error: unknown, isAsked: boolean): void {
+    const isLasting = isLive(getSnapshot().connection)
     const connectionError = errorText(error, 'The computer could not connect. Try again.')
     if (isDenied(error)) {
       live.isWanted = false
       drop()
       patch({ computerControlDenied: true, connectionError })
-    } else if (isLive(getSnapshot().connection)) connectAfter(againMs)
-    else patch({ connecting: false, connectionError })
+      return
+    }
+    if (isLasting) connectAfter(againMs)
+    if (isAsked || !isLasting) patch({ connecting: false, connectionError })
   }
 
   const live: LiveConnection = {
@@ -97,22 +101,21 @@ export function createLiveConnection(options: LiveConnectionOptions): LiveConnec
       return getSnapshot().connection?.url
     },
 
-    async connect() {
+    async connect(isAsked = false) {
       cancel()
       if (!live.isWanted || !options.isPossible()) return drop()
       const call = new AbortController()
       running = call
-      // A renewal goes unseen.
-      if (!isLive(getSnapshot().connection)) patch({ connecting: true, connectionError: null })
+      if (isAsked || !isLive(getSnapshot().connection)) patch({ connecting: true, connectionError: null })
       const stopTimeout = clock.after(timeoutMs, () => {
         cancel()
-        fail(new Error('The computer is taking too long to connect. Try reconnecting.'))
+        fail(new Error('The computer is taking too long to connect. Try reconnecting.'), isAsked)
       })
       try {
         const connection = await ask(call.signal)
         if (running === call) publish(connection)
       } catch (error) {
-        if (running === call) fail(error)
+        if (running === call) fail(error, isAsked)
       } finally {
         stopTimeout()
         if (running === call) running = null
@@ -124,6 +127,7 @@ export function createLiveConnection(options: LiveConnectionOptions): LiveConnec
     rest() {
       cancel()
       if (!live.isWanted || !isLive(getSnapshot().connection)) drop()
+      else patch({ connecting: false })
     },
 
     async wake() {

@@ -58,6 +58,8 @@ test('an empty tab opens what is typed, and follows its page until it goes', asy
   await expect.element(address).toHaveValue('half typ')
   report('a', { url: `${url}/b` })
   await expect.element(address).toHaveValue(`${url}/b`)
+  report('a', { url })
+  await expect.element(address).toHaveValue(url)
 
   rerender(null)
   expect(browser.close).toHaveBeenCalledWith({ id: 'a', generation: 1 })

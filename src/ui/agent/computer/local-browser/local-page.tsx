@@ -33,6 +33,10 @@ export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
     if (isEmpty) address.current?.focus()
   }, [isEmpty])
 
+  const navigate = (text: string) => {
+    setRefusal(null)
+    go(text)
+  }
   const openExternal = (url: string) => {
     setRefusal(null)
     pageBridge
@@ -44,7 +48,7 @@ export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
       <PageToolbar
         page={page}
         address={address}
-        onGo={go}
+        onGo={navigate}
         onCommand={(next) => {
           setRefusal(null)
           command(next)
@@ -58,7 +62,9 @@ export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
         </Text>
       )}
       <div ref={area} className="mx-2 mt-2 mb-2 min-h-0 flex-1">
-        {page.url === '' && <Home render={renderHome} navigate={go} focusAddress={() => address.current?.focus()} />}
+        {page.url === '' && (
+          <Home render={renderHome} navigate={navigate} focusAddress={() => address.current?.focus()} />
+        )}
       </div>
     </section>
   )

@@ -18,7 +18,8 @@ export interface PageToolbarProps {
 export function PageToolbar({ page, address, onGo, onCommand, onOpenExternal, onLeave }: PageToolbarProps) {
   /** What is typed stays until the page goes elsewhere. */
   const [typed, setTyped] = useState<{ readonly url: string; readonly text: string } | null>(null)
-  const text = typed?.url === page.url ? typed.text : page.url
+  if (typed && typed.url !== page.url) setTyped(null)
+  const text = typed?.text ?? page.url
   const hasPage = page.url !== ''
   const order = (command: BrowserCommand) => (event: MouseEvent) => {
     onCommand(command)

@@ -57,7 +57,7 @@ export function RemoteComputer(props: RemoteComputerProps) {
   const { api, organizationId, agentId, working, active, view, expansion, onView } = props
   const section = { section: 'browser', preview: false } as const
   const [controller, snapshot] = useComputer({ api, organizationId, agentId, working, ...section })
-  const { connection, connectionError } = snapshot
+  const { connection, connecting, connectionError } = snapshot
   const [pinIds, setPinIds] = useState<readonly string[]>([])
   const isSeen = useSyncExternalStore(onAttentionChange, isPageSeen)
   const denied = isDenied(snapshot)
@@ -92,7 +92,7 @@ export function RemoteComputer(props: RemoteComputerProps) {
         createPortal(
           <ViewToggle
             isDesktop={isDesktop}
-            isBusy={snapshot.connecting}
+            isBusy={connecting}
             onClick={() => {
               props.onShow()
               switchTo(isDesktop ? 'browser' : 'desktop')
@@ -114,7 +114,7 @@ export function RemoteComputer(props: RemoteComputerProps) {
         </OnceActive>
       ) : (
         <RemoteBrowser
-          {...{ connection, expansion }}
+          {...{ connection, connecting, connectionError, expansion }}
           active={active && isSeen}
           onNewTab={props.onNewTab}
           onCloseTab={props.onCloseTab}

@@ -18,8 +18,12 @@ export function machineSizeText({ memory_mb, cpu_count, disk_mb }: ComputerMachi
     .join(' · ')
 }
 
+/** In steps, since it goes on for as long as the machine does. */
+const pulsingHalo =
+  'relative before:absolute before:-inset-0.75 before:animate-spinner-pulse before:rounded-full before:bg-tone-success/30 before:[animation-timing-function:steps(6)] motion-reduce:before:animate-none'
+
 export const machineStates: Record<MachineState, { readonly label: string; readonly look: string }> = {
-  running: { label: 'Running', look: 'bg-tone-success' },
+  running: { label: 'Running', look: `bg-tone-success ${pulsingHalo}` },
   standby: { label: 'Standby', look: 'border-2 border-fg-subtle' },
   starting: {
     label: 'Starting',

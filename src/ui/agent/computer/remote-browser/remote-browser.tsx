@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { isBlankPageUrl } from '#shared/web-address.ts'
 import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
-import { Button } from '#ui/base/kit/button.tsx'
+import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -17,13 +17,20 @@ import { RemotePageSurface } from './page-surface.tsx'
 import { RemoteBrowserToolbar } from './toolbar.tsx'
 import type { WindowExpansion } from './window-expansion.tsx'
 
-export interface RemoteBrowserProps {
+interface Reconnection {
+  /** A new connection has been asked for. */
+  connecting: boolean
+  /** Why there is no new one. */
+  connectionError: string | null
+  /** Asks for a new connection. */
+  onReconnect: () => void
+}
+
+export interface RemoteBrowserProps extends Reconnection {
   /** Changes with every renewal. */
   connection: ComputerConnection
   /** The person sees the browser. */
   active: boolean
-  /** Asks for a new connection. */
-  onReconnect: () => void
   /** The computer offers only its screen. */
   onLegacyRelay: () => void
   /** Returns the function that ends the registration. */
@@ -43,7 +50,10 @@ export interface RemoteBrowserProps {
 export function RemoteBrowser(props: RemoteBrowserProps) {
   const { connection, active, onReconnect } = props
   const [painter] = useState(createFramePainter)
-  const [browser, setBrowser] = useState<RenewableBrowser | 'failed' | null>(null)
+  const [browser, setBrowser] = useState<RenewableBrowser | null>(null)
+  /** It leads to no browser, but the next one may. */
+  const [failedAddress, setFailedAddress] = useState<string>()
+  const isFailed = failedAddress !== undefined && failedAddress === connection.url
   const isNewWanted = useRef(false)
   const latest = useRef(props)
   useEffect(() => {
@@ -51,6 +61,7 @@ export function RemoteBrowser(props: RemoteBrowserProps) {
   })
 
   useEffect(() => {
+    if (isFailed) return
     let end: (() => void) | null = () => undefined
     const create = () => {
       const { connection: first, active: isActive, registerControl, rememberedTarget } = latest.current
@@ -63,6 +74,7 @@ export function RemoteBrowser(props: RemoteBrowserProps) {
       })
       const unregister = registerControl(created)
       setBrowser(created)
+      isNewWanted.current = false
       end = () => {
         unregister()
         void created.close()
@@ -73,51 +85,56 @@ export function RemoteBrowser(props: RemoteBrowserProps) {
       try {
         if (end) create()
       } catch {
-        setBrowser('failed')
+        setFailedAddress(latest.current.connection.url)
       }
     })
     return () => {
       end?.()
       end = null
     }
-  }, [painter])
-
-  const isCreated = browser !== null && browser !== 'failed'
-  useEffect(() => {
-    if (isCreated) browser.setActive(active)
-  }, [browser, isCreated, active])
+  }, [painter, isFailed])
 
   useEffect(() => {
-    if (!isCreated || connection.url === undefined) return
+    browser?.setActive(active)
+  }, [browser, active])
+
+  useEffect(() => {
+    if (!browser || connection.url === undefined) return
     browser.connect(connection.url, isNewWanted.current)
     isNewWanted.current = false
-  }, [browser, isCreated, connection])
+  }, [browser, connection])
 
   const reconnect = () => {
     isNewWanted.current = true
     onReconnect()
   }
 
-  if (browser === 'failed') {
+  if (isFailed) {
     return (
       <div className="p-3">
-        <BrowserNotice text="Could not connect to the remote browser." onReconnect={reconnect} />
+        <BrowserNotice {...props} error="Could not connect to the remote browser." onReconnect={reconnect} />
       </div>
     )
   }
   return browser && <ConnectedBrowser {...props} client={browser} painter={painter} onReconnect={reconnect} />
 }
 
-const BrowserNotice = ({ text, onReconnect }: { text: string; onReconnect: () => void }) => (
+const ReconnectButton = ({
+  connecting,
+  onReconnect,
+  ...look
+}: Omit<Reconnection, 'connectionError'> & Pick<ButtonProps, 'variant' | 'size'>) => (
+  <Button {...look} busy={connecting} onClick={onReconnect}>
+    {connecting ? 'Connecting…' : 'Reconnect'}
+  </Button>
+)
+
+const BrowserNotice = ({ error, connecting, connectionError, onReconnect }: Reconnection & { error: string }) => (
   <Callout
     tone="danger"
     icon={iconRegistry.CircleAlert}
-    title={text}
-    action={
-      <Button variant="outline" size="compact" onClick={onReconnect}>
-        Reconnect
-      </Button>
-    }
+    title={connectionError ?? error}
+    action={<ReconnectButton variant="outline" size="compact" {...{ connecting, onReconnect }} />}
   />
 )
 
@@ -133,7 +150,7 @@ function statusOf({ status, loading }: RemoteBrowserSnapshot): string {
 }
 
 function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) {
-  const { active, onReconnect, onNewTab, onCloseTab, onOpenDesktop } = props
+  const { active, onNewTab, onCloseTab, onOpenDesktop } = props
   const snapshot = useSyncExternalStore(client.subscribe, client.getSnapshot)
   const { status, activeId, pageReady, error, dialog, extensionPopup, standstill } = snapshot
   const section = useRef<HTMLElement>(null)
@@ -178,7 +195,7 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
       />
       {error && status !== 'disconnected' && (
         <div className="px-3 pt-1">
-          <BrowserNotice text={error} onReconnect={onReconnect} />
+          <BrowserNotice {...props} error={error} />
         </div>
       )}
       <div className="relative m-2 min-h-0 flex-1 overflow-hidden rounded-md ring-1 ring-line-soft">
@@ -191,7 +208,7 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
         {standstill && (
           <StoppedPage why={standstill} onReload={client.reload} onOpenDesktop={() => void openDesktop()} />
         )}
-        {status === 'disconnected' && <DisconnectedBrowser error={error} onReconnect={onReconnect} />}
+        {status === 'disconnected' && <DisconnectedBrowser {...props} error={error} />}
       </div>
       {active && dialog && <PageDialog {...{ client, dialog, field }} container={section} />}
       {active && extensionPopup && (
@@ -210,18 +227,19 @@ const Home = ({ render, ...actions }: HomeActions & { render: RemoteBrowserProps
   <div className="absolute inset-0 bg-bg">{render(actions)}</div>
 )
 
-function DisconnectedBrowser({ error, onReconnect }: { error: string | null; onReconnect: () => void }) {
+function DisconnectedBrowser({
+  error,
+  connecting,
+  connectionError,
+  onReconnect,
+}: Reconnection & { error: string | null }) {
   const isTold = error === null || error.startsWith('Browser disconnected')
   return (
     <div className="absolute inset-0 flex bg-bg">
       <EmptyState
         title="Browser disconnected"
-        description={isTold ? 'The connection to the agent’s browser dropped.' : error}
-        actions={
-          <Button variant="primary" onClick={onReconnect}>
-            Reconnect
-          </Button>
-        }
+        description={connectionError ?? (isTold ? 'The connection to the agent’s browser dropped.' : error)}
+        actions={<ReconnectButton variant="primary" {...{ connecting, onReconnect }} />}
       />
     </div>
   )

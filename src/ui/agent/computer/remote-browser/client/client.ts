@@ -138,7 +138,7 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
     if (!isSelected) return
     selection.drop()
     patch({ activeId: null, canBack: false, canForward: false, url: '' })
-    if (isActive) selectFirst()
+    if (isActive && tabs[0]) void selection.select(tabs[0].targetId)
   }
 
   /** Whether the pages of extensions lie in a tab, by their target. Null while that is being found out. */
