@@ -58,7 +58,9 @@ test('reads what the service says of its devices, and takes no answer for a fail
     { observeDeliveryPolicy: async (answer) => void observed.push(answer) },
   )
   const path = '/api/v1/organizations/org_a/devices'
-  expect(await send({ path: `${path}/device_registration_a/projects/project_a`, method: 'DELETE' })).toMatchObject({ status: 204 })
+  expect(await send({ path: `${path}/device_registration_a/projects/project_a`, method: 'DELETE' })).toMatchObject({
+    status: 204,
+  })
   await send({ path })
   expect(observed).toEqual([{ devices: [] }])
 })

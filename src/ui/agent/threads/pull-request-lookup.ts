@@ -1,28 +1,14 @@
 import type { QueryClient } from '@tanstack/query-core'
 import { dequal } from 'dequal/lite'
-import { isOneOf, isText } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
-import type { ListedRecord } from '#ui/state/api/records.ts'
-import { parsePullRequestLink, type PullRequestDetails } from '#ui/conversation/transcript/markdown/links.ts'
+import type { PullRequestDetails } from '#ui/conversation/transcript/markdown/links.ts'
 import type { ConversationSelection } from './message-image-fetchers.ts'
 
 export type LookUpPullRequest = (url: string) => PullRequestDetails | null
 
-const statuses = ['open', 'draft', 'merged', 'closed', 'unavailable'] as const
 /** What was read so lately counts as new. */
 const freshMs = 20_000
-const longestTitle = 300
-
-function readDetails(items: readonly ListedRecord[]): Map<string, PullRequestDetails> {
-  const details = new Map<string, PullRequestDetails>()
-  for (const { url, status, title } of items) {
-    const link = typeof url === 'string' && parsePullRequestLink(url, '')
-    if (!link || !isOneOf(statuses, status)) continue
-    details.set(link.url, { status, title: isText(title, longestTitle) ? title : undefined })
-  }
-  return details
-}
 
 export interface PullRequestLookup extends ReadableStore<LookUpPullRequest> {
   /** Something may have happened to them. */
@@ -52,7 +38,9 @@ export function createPullRequestLookup(
         queryKey: ['pull-requests', organizationId, agentId],
         queryFn: ({ signal }) => sidebar.pullRequests({ organizationId, agentId, signal }),
       })
-      const details = readDetails(items)
+      // Most conversations link to none.
+      const { readPullRequests } = await import('./read-pull-requests.ts')
+      const details = readPullRequests(items)
       if (dequal([...details], [...known])) return
       known = details
       lookup.set((url) => details.get(url) ?? null)

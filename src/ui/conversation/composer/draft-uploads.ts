@@ -1,7 +1,7 @@
 import { TavApiError } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { UploadAttachment } from './uploads/attachment-uploader.ts'
-import { type AttachmentUploadSession, createUploadSession } from './uploads/upload-parts.ts'
+import { type AttachmentUploadSession, createUploadSession } from './uploads/upload-session.ts'
 
 export type UploadOutcome =
   | { readonly status: 'ready'; readonly attachmentId: string }

@@ -1,12 +1,6 @@
 import type { StoredAttachment } from '#ui/state/api/clients/inputs.ts'
-import {
-  type AttachmentsApi,
-  type AttachmentUploadSession,
-  createUploadSession,
-  uploadAttachmentParts,
-  type UploadOptions,
-  type UploadScope,
-} from './upload-parts.ts'
+import type { AttachmentsApi, UploadOptions, UploadScope } from './upload-parts.ts'
+import { type AttachmentUploadSession, createUploadSession } from './upload-session.ts'
 
 export type UploadAttachment = (file: File, options: UploadOptions) => Promise<StoredAttachment>
 
@@ -18,6 +12,8 @@ export function createAttachmentUploader(client: AttachmentsApi, scope: UploadSc
   return async (file, options) => {
     const sessions = sessionsOfFiles.getOrInsertComputed(file, () => new Map())
     const session = sessions.getOrInsertComputed(scopeKey, () => options.session ?? createUploadSession())
+    // The first view does without it.
+    const { uploadAttachmentParts } = await import('./upload-parts.ts')
     const attachment = await uploadAttachmentParts(client, scope, file, { ...options, session })
     sessions.delete(scopeKey)
     return attachment

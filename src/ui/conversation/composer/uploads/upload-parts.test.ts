@@ -4,7 +4,8 @@ import { TavApiError } from '#shared/api-error.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { createAttachmentUploader } from './attachment-uploader.ts'
 import { withPartUploadSlot } from './part-slots.ts'
-import { createUploadSession, uploadAttachmentParts } from './upload-parts.ts'
+import { uploadAttachmentParts } from './upload-parts.ts'
+import { createUploadSession } from './upload-session.ts'
 
 /** What this test uses of the stand-in service. It is a program for Node, which the page's type check cannot read. */
 interface StandIn {

@@ -4,6 +4,7 @@ import { pause } from '#shared/clock.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { PreparedAttachment, StoredAttachment } from '#ui/state/api/clients/inputs.ts'
 import { withPartUploadSlot } from './part-slots.ts'
+import { type AttachmentUploadSession, createUploadSession } from './upload-session.ts'
 
 export type AttachmentsApi = Pick<
   ApiClient['conversations'],
@@ -14,16 +15,6 @@ export interface UploadScope {
   readonly organizationId: string
   readonly agentId: string
   readonly requesterUserId?: string | undefined
-}
-
-/** What the service already has of one file. A retry goes on from there. */
-export interface AttachmentUploadSession {
-  attachment?: PreparedAttachment | undefined
-  readonly stored: Set<number>
-}
-
-export function createUploadSession(): AttachmentUploadSession {
-  return { stored: new Set() }
 }
 
 export interface UploadOptions {

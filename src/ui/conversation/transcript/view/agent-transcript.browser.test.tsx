@@ -300,7 +300,7 @@ test('a reader keeps the place while lines break anew', async () => {
   const rows = [...view.querySelectorAll<HTMLElement>('[data-message-id]')]
   const firstInView = () => rows.find((row) => row.getBoundingClientRect().bottom > 1)!.dataset.messageId
   const read = firstInView()
-  onTestFinished(() => void document.body.removeAttribute('style'))
+  onTestFinished(() => document.body.removeAttribute('style'))
   for (const width of [700, 330, 900]) {
     document.body.style.width = `${width}px`
     await frames(3)
