@@ -1,5 +1,5 @@
 import { Dialog as HeadlessDialog } from '@base-ui/react/dialog'
-import { type RefObject, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { focusPlace } from './core/focus-place.ts'
 import type { PartProps } from './core/part-props.ts'
 
@@ -74,7 +74,29 @@ function FocusReturn({ open, popup }: FocusReturnProps) {
     // What opened the dialog may be gone, and a key would press a button again that fades out.
     if (hasFocus()) (document.activeElement as HTMLElement).blur()
   }, [open, popup, giveBack])
+  useEffect(() => (open ? keepTabInside(popup) : undefined), [open, popup])
   return null
+}
+
+/**
+ * With the focus nowhere, Tab goes on from where it was last. When that was beside the popup, the browser would reach
+ * what a modal dialog hides.
+ */
+function keepTabInside(popup: RefObject<HTMLElement | null>) {
+  const end = new AbortController()
+  const isHidden = (element: Element) => element.closest('[aria-hidden="true"]') !== null
+  const onKeyDown = ({ key, shiftKey }: KeyboardEvent) => {
+    if (key !== 'Tab' || document.activeElement !== document.body) return
+    const onArrival = (event: FocusEvent) => {
+      const reached = event.target as Element
+      if (!popup.current || popup.current.contains(reached) || isHidden(popup.current) || !isHidden(reached)) return
+      event.stopPropagation()
+      focusEnd(popup.current, shiftKey ? 'last' : 'first')
+    }
+    document.addEventListener('focusin', onArrival, { capture: true, once: true, signal: end.signal })
+  }
+  document.addEventListener('keydown', onKeyDown, { signal: end.signal })
+  return () => end.abort()
 }
 
 /** Returns what gives the focus back to where it is now, and the caret of an editor to its place in the text. */

@@ -123,6 +123,28 @@ test('every key goes where it belongs, although no frame is drawn', async () => 
   }
 })
 
+test('after a press beside a dialog that stays open, Tab reaches nothing behind it', async () => {
+  render(
+    <>
+      <Button>Behind</Button>
+      <Dialog open>
+        <DialogContent>
+          <Input aria-label="Name" />
+        </DialogContent>
+      </Dialog>
+    </>,
+  )
+  for (const [key, reached] of [
+    ['{Shift>}{Tab}{/Shift}', page.getByRole('button', { name: 'Close' })],
+    ['{Tab}', page.getByRole('textbox', { name: 'Name' })],
+  ] as const) {
+    await userEvent.click(document.documentElement, { position: { x: 5, y: 5 }, force: true })
+    await expect.poll(() => document.activeElement).toBe(document.body)
+    await userEvent.keyboard(key)
+    await expect.element(reached).toHaveFocus()
+  }
+})
+
 function MenuWithDialog() {
   const [open, setOpen] = useState(false)
   return (

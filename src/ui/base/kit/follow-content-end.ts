@@ -15,8 +15,10 @@ export function followContentEnd(content: HTMLElement | null): (() => void) | un
     height = content.offsetHeight
     room = viewport.clientHeight
     if (hidden <= 0) return
-    const distance = viewport.scrollHeight - hidden - viewport.scrollTop - room
-    if (distance <= tolerance) viewport.scrollTo({ top: viewport.scrollHeight, behavior: 'instant' })
+    const lastEnd = Math.max(0, viewport.scrollHeight - hidden - room)
+    // A view below it was moved along with what came in above, so that the reader keeps the place.
+    const stoodAtEnd = Math.abs(lastEnd - viewport.scrollTop) <= tolerance
+    if (stoodAtEnd) viewport.scrollTo({ top: viewport.scrollHeight, behavior: 'instant' })
   })
   observer.observe(content)
   observer.observe(viewport)

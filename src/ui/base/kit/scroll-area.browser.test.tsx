@@ -33,6 +33,16 @@ test.each([
   expect(viewport.scrollTop).toBe(expected)
 })
 
+test('a view that was moved along with what came in above it stays there', async () => {
+  const { viewport, resize } = show({ followEnd: true }, 300)
+  viewport.scrollTop = 150
+  await settled()
+  resize(380)
+  viewport.scrollTop += 80
+  await settled()
+  expect(viewport.scrollTop).toBe(230)
+})
+
 test('the end stays in view when something below takes room', async () => {
   const { container, viewport } = show({ followEnd: true }, 300)
   viewport.scrollTop = 200

@@ -24,7 +24,7 @@ const outline =
 const triggerVariants: Record<TriggerVariant, string> = {
   field: `border-line-control bg-field hover:border-fg-subtle data-popup-open:border-fg-subtle ${outline}`,
   secondary: `border-transparent bg-control font-medium hover:bg-[color-mix(in_srgb,var(--color-fg)_6%,var(--color-control))] active:bg-[color-mix(in_srgb,var(--color-fg)_11%,var(--color-control))] data-popup-open:bg-[color-mix(in_srgb,var(--color-fg)_6%,var(--color-control))] ${outline}`,
-  input: `${inputStyles.base} ${inputStyles.focus}`,
+  input: `${inputStyles.base} ${inputStyles.focus} data-disabled:border-line-strong`,
 }
 
 const triggerSizes = {
@@ -70,6 +70,10 @@ export function SelectTrigger({
           block && 'w-full',
           disabledState,
           className,
+        )}
+        // Like a switch, it can hold the focus while it is disabled, which it often is until a choice has been saved.
+        render={(element, { disabled }) => (
+          <button {...element} type="button" disabled={false} aria-disabled={disabled || undefined} />
         )}
         {...props}
       >

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Select } from './select.tsx'
@@ -9,6 +10,27 @@ test('without a value from outside it keeps the choice itself', async () => {
   await userEvent.click(trigger)
   await userEvent.click(page.getByRole('option', { name: 'Small' }))
   await expect.element(trigger).toHaveTextContent('Small')
+})
+
+function SavedAtOnce() {
+  const [isSaving, setIsSaving] = useState(false)
+  return (
+    <Select
+      aria-label="Model"
+      options={[{ value: 'small', label: 'Small' }]}
+      disabled={isSaving}
+      onValueChange={() => setIsSaving(true)}
+    />
+  )
+}
+
+test('it has the focus after a choice, also when that disables it', async () => {
+  render(<SavedAtOnce />)
+  const trigger = page.getByRole('combobox', { name: 'Model' })
+  await userEvent.click(trigger)
+  await userEvent.click(page.getByRole('option', { name: 'Small' }))
+  await expect.element(trigger).toHaveAttribute('aria-disabled', 'true')
+  await expect.element(trigger).toHaveFocus()
 })
 
 test('a value that is no longer offered shows the placeholder, and another can be chosen', async () => {
