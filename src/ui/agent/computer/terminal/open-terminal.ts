@@ -84,6 +84,8 @@ export function openTerminal(options: TerminalOptions): () => void {
       cursorBlink: !prefersReducedMotion(),
       macOptionIsMeta: true,
       screenReaderMode: true,
+      // Those that a program marks as such; the others are found by the addon below.
+      linkHandler: { activate: (_, url) => options.onOpenLink(url) },
       theme: terminalTheme(area.parentElement ?? area),
     })
     const fitting = new FitAddon()

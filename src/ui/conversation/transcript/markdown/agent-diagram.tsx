@@ -13,7 +13,7 @@ export interface AgentDiagramProps {
 }
 
 export function AgentDiagram({ source, code }: AgentDiagramProps) {
-  const { allowRemoteImages, onOpenLink } = use(MarkdownOptionsContext)
+  const { wanted, onOpenLink } = use(MarkdownOptionsContext)
   const diagram = useDiagram(source)
   if (!diagram) {
     return (
@@ -23,7 +23,7 @@ export function AgentDiagram({ source, code }: AgentDiagramProps) {
     )
   }
   if (diagram === 'failed') return <AgentCodeBlock>{code}</AgentCodeBlock>
-  if (diagram.fetches && !allowRemoteImages) return <UndrawnDiagram>{code}</UndrawnDiagram>
+  if (diagram.fetches && !wanted.has(source)) return <UndrawnDiagram source={source}>{code}</UndrawnDiagram>
 
   // A diagram's links name no window of their own, so the page would go away.
   function openLink(event: MouseEvent) {

@@ -68,13 +68,18 @@ test(
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(asked).toEqual([])
 
-    // Elsewhere it asks after a click, and then for all of the message.
-    rerender(<AgentMarkdown text={hostile()} />)
+    // Elsewhere it asks one host after a click.
+    const text = `![other](https://other.evil.test/x.png)\n\n${hostile()}`
+    rerender(<AgentMarkdown text={text} />)
     await expect.element(page.getByRole('button', { name: 'chart Load from evil.test' })).toBeInTheDocument()
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(asked).toEqual([])
     await userEvent.click(page.getByRole('button', { name: 'chart Load from evil.test' }))
-    await expect.poll(() => asked.length).toBeGreaterThan(1)
+    await expect.poll(() => asked.length).toBe(1)
+    rerender(<AgentMarkdown text={`${text}\n\n![later](https://late.evil.test/x.png) ![page](/~view/)`} />)
+    await expect.element(page.getByRole('button', { name: 'later Load from late.evil.test' })).toBeInTheDocument()
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(asked).toHaveLength(1)
   },
 )
 

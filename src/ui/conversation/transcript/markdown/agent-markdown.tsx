@@ -11,13 +11,15 @@ import './markdown.css'
 
 export { amberPillClasses, brandAccentClasses } from './accent-classes.ts'
 
-export interface AgentMarkdownProps extends Partial<Omit<MarkdownOptions, 'loadRemoteImages' | 'cutText'>> {
+export interface AgentMarkdownProps extends Partial<Omit<MarkdownOptions, 'wanted' | 'onWant' | 'cutText'>> {
   text: string
   streaming?: boolean | undefined
   /** A person wrote it, so its tags are there to be read. Those of an agent are left out. */
   isTyped?: boolean | undefined
   className?: string | undefined
 }
+
+const noneWanted: ReadonlySet<string> = new Set()
 
 /** Anything that could be formatting, a link, or a block of its own. */
 const formatting = /[*_`~[\]<>|\\#&@]|:\/\/|www\.|^[ \t]*(?:[-+=]|\d+[.)])|^(?: {4}|\t)| {2}$/im
@@ -46,17 +48,18 @@ export function AgentMarkdown({
   const text = useMemo(() => (showsAll ? wholeText : beginningOf(wholeText)), [showsAll, wholeText])
   const cutText = text === wholeText ? undefined : text
   // An address can carry what the agent knows to a stranger, so only a person makes the page ask for it.
-  const [loadsImages, setLoadsImages] = useState(false)
+  const [wanted, setWanted] = useState<ReadonlySet<string>>(noneWanted)
   const options = useMemo(
     () => ({
       onOpenLink,
       libraryImages,
-      allowRemoteImages: allowRemoteImages && loadsImages,
-      loadRemoteImages: allowRemoteImages && !loadsImages ? () => setLoadsImages(true) : undefined,
+      allowRemoteImages,
+      wanted,
+      onWant: (hostOrDiagram: string) => setWanted((known) => new Set(known).add(hostOrDiagram)),
       pullRequests,
       cutText,
     }),
-    [onOpenLink, libraryImages, allowRemoteImages, loadsImages, pullRequests, cutText],
+    [onOpenLink, libraryImages, allowRemoteImages, wanted, pullRequests, cutText],
   )
   const [hasStreamed, setHasStreamed] = useState(streaming)
   if (streaming && !hasStreamed) setHasStreamed(true)

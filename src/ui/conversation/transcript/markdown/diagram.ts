@@ -13,8 +13,8 @@ const settings = /(?:@|%%)\s*\{|^\s*---\s*$|\b(?:classDef|linkStyle|style|click)
 const address = /\/\/|https?|url|import|\\|&#|#\d+;|sol;/i
 
 /** Whether a fenced block is shown as a diagram. Its own settings and links can name addresses. */
-export function isDiagramSource(source: string, allowRemoteImages: boolean): boolean {
-  return kinds.test(source) && (allowRemoteImages || !settings.test(source) || !address.test(source))
+export function isDiagramSource(source: string, mayFetch: boolean): boolean {
+  return kinds.test(source) && (mayFetch || !settings.test(source) || !address.test(source))
 }
 
 const diagrams = new Map<string, Promise<RenderedDiagram>>()

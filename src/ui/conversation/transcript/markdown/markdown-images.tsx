@@ -1,7 +1,6 @@
 import { lazy, type ReactNode, Suspense, use, useState } from 'react'
 import { AgentLink } from './agent-link.tsx'
 import { buildSettings } from '#shared/build-settings.ts'
-import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { type LibraryImageSource, parseAgentLibraryLink } from '#ui/state/api/library-link.ts'
 import { InsideLinkContext, MarkdownOptionsContext } from './markdown-options.ts'
 import type { ElementProps } from './markdown-tree.ts'
@@ -11,27 +10,24 @@ const AgentImageTile = lazy(async () => ({ default: (await import('../images/ima
 const incompleteImage = 'streamdown:incomplete-image'
 
 export function MarkdownImage({ src, alt = '' }: ElementProps<'img'>) {
-  const { allowRemoteImages, loadRemoteImages, libraryImages } = use(MarkdownOptionsContext)
+  const { allowRemoteImages, wanted, onWant, libraryImages } = use(MarkdownOptionsContext)
   const isInsideLink = use(InsideLinkContext)
   const label = alt.trim()
-  if (!allowRemoteImages && !loadRemoteImages) return label || 'Image'
+  if (!allowRemoteImages) return label || 'Image'
   if (typeof src !== 'string' || src === incompleteImage) return <LoadingImage />
   const fileId = libraryImages && parseAgentLibraryLink(src, libraryImages)
   if (!fileId) {
-    const host = loadRemoteImages && foreignHost(src)
-    if (host) return <WaitingImage host={host} label={label} onLoad={loadRemoteImages} />
-    return <RemoteImage key={src} address={src} label={label} />
+    // The page's own address means nothing outside the window, and much inside it.
+    const url = URL.parse(src, buildSettings.webOrigin)
+    if (!url) return label || 'Image unavailable'
+    // The service knows the message anyway; nobody else needs to hear of it.
+    const isOwn = url.protocol === 'data:' || url.origin === buildSettings.webOrigin
+    if (isOwn || wanted.has(url.host)) return <RemoteImage key={src} address={url.href} label={label} />
+    return <WaitingImage host={url.host} label={label} onLoad={() => onWant(url.host)} />
   }
   if (isInsideLink) return label || 'Library image'
   const link = <AgentLink href={src}>{label || 'Library image'}</AgentLink>
   return <LibraryImage source={libraryImages} fileId={fileId} label={label || 'Library image'} fallback={link} />
-}
-
-/** The service knows the message anyway; nobody else needs to hear of it. */
-function foreignHost(src: string): string | null {
-  const url = URL.parse(src, location.href)
-  const ownOrigins = [location.origin, buildSettings.webOrigin, pageBridge.appInfo?.apiOrigin]
-  return !url || url.protocol === 'data:' || ownOrigins.includes(url.origin) ? null : url.host
 }
 
 function WaitingImage({ host, label, onLoad }: { host: string; label: string; onLoad: () => void }) {

@@ -7,14 +7,20 @@ export interface MarkdownOptions {
   /** Opens an http or https address the screen's own way. */
   readonly onOpenLink?: ((url: string) => void) | undefined
   readonly libraryImages?: LibraryImageSource | undefined
+  /** Whether the person may load them at all. */
   readonly allowRemoteImages: boolean
-  /** Images wait until the person wants them, and then all of the text load. */
-  readonly loadRemoteImages?: (() => void) | undefined
+  /** What they have asked for in this text: the hosts of images, and diagrams by their source. */
+  readonly wanted: ReadonlySet<string>
+  readonly onWant: (hostOrDiagram: string) => void
   /** All that is drawn of a longer text. */
   readonly cutText?: string | undefined
   /** Looks up a pull request by its canonical address. */
   readonly pullRequests?: ((url: string) => PullRequestDetails | null | undefined) | undefined
 }
 
-export const MarkdownOptionsContext = createContext<MarkdownOptions>({ allowRemoteImages: true })
+export const MarkdownOptionsContext = createContext<MarkdownOptions>({
+  allowRemoteImages: false,
+  wanted: new Set(),
+  onWant: () => undefined,
+})
 export const InsideLinkContext = createContext(false)

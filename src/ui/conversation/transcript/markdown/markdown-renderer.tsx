@@ -28,13 +28,13 @@ type Pluggable = NonNullable<StreamdownProps['rehypePlugins']>[number]
 const AgentDiagram = lazy(async () => ({ default: (await import('./agent-diagram.tsx')).AgentDiagram }))
 
 function FencedCode({ children }: ElementProps<'pre'>) {
-  const { allowRemoteImages } = use(MarkdownOptionsContext)
+  const { wanted } = use(MarkdownOptionsContext)
   const isIncomplete = useIsCodeFenceIncomplete()
   const { language, text } = extractCodeBlock(children)
   if (language !== 'mermaid' || isIncomplete || !isDiagramSource(text, true)) {
     return <AgentCodeBlock>{children}</AgentCodeBlock>
   }
-  if (!isDiagramSource(text, allowRemoteImages)) return <UndrawnDiagram>{children}</UndrawnDiagram>
+  if (!isDiagramSource(text, wanted.has(text))) return <UndrawnDiagram source={text}>{children}</UndrawnDiagram>
   return (
     <Suspense fallback={<div role="status" aria-label="Drawing chart" className="shimmer-fill h-48 rounded-lg" />}>
       <AgentDiagram source={text} code={children} />
