@@ -1,5 +1,7 @@
+import { createPrivateKey } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer, request as sendRequest } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -173,6 +175,27 @@ test('the cloud is reached through a proxy, and directly where that has gone', a
   proxy.closeAllConnections()
   await reached(computer, 'disconnected')
   await reached(computer, 'connected')
+})
+
+test('a computer whose key an earlier version left in clear text stays connected, and the key is encrypted', async () => {
+  const computer = await lendComputer()
+  const { profile, token, start, ask, target } = computer
+  await start()
+  await ask({ kind: 'connect', intent: target })
+  await pauseDeviceService(profile, token)
+  const files = await readdir(profile.dataDirectory, { recursive: true })
+  const file = join(
+    profile.dataDirectory,
+    files.find((name) => name.endsWith('identity.pem'))!,
+  )
+  const key = createPrivateKey({ key: await readFile(file), passphrase: token })
+  await writeFile(file, key.export({ type: 'pkcs8', format: 'pem' }))
+  for (let starts = 0; starts < 2; starts++) {
+    await start()
+    await reached(computer, 'connected')
+    expect(() => createPrivateKey(readFileSync(file))).toThrow()
+    await pauseDeviceService(profile, token)
+  }
 })
 
 test('a connection is told as it is', async () => {

@@ -79,7 +79,7 @@ export async function lendComputer(): Promise<LentComputer> {
     userId,
     organizationId,
     assertCurrent: () => undefined,
-    create: (stateDirectory) => createNodeHostIdentityV1({ stateDirectory }),
+    create: (stateDirectory) => createNodeHostIdentityV1({ stateDirectory, token }),
     registered: async () => false,
   })
   const { pairing } = await devices('/pairings', {

@@ -1,10 +1,11 @@
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { digestOf, isDigest } from '../digest.ts'
 import { createPrivateFile, ensurePrivateFolder, examineFolder, isMissing, readPrivateFile } from '../private-files.ts'
 import { hasExactly, isOrganizationId, isUserId } from './binding.ts'
-import { loadHostIdentity, type NativeIdentity } from './host-identity.ts'
+import { loadHostIdentity, type NativeIdentity, protectHostIdentity } from './host-identity.ts'
 import { ensureProfileInventory } from './inventory.ts'
 import type { DeviceProfile } from './profile.ts'
 
@@ -120,9 +121,21 @@ export async function loadNativeIdentity(options: IdentityOptions): Promise<Nati
 export async function findNativeIdentity(
   profile: DeviceProfile,
   nativeDeviceId: string,
+  token: string,
 ): Promise<NativeIdentity | null> {
   const { identities, shared } = placesOf(profile)
   const record = await readNativeIdentityRecord(profile, nativeDeviceId)
-  const identity = await loadHostIdentity(record ? join(identities, record.scope) : shared)
+  const identity = await loadHostIdentity(record ? join(identities, record.scope) : shared, token)
   return identity?.deviceId === nativeDeviceId ? identity : null
+}
+
+/**
+ * Encrypts the keys that an earlier version has left in clear text. Only for the one device service of the profile: one of
+ * that version, which may go on running after an upgrade, could not read them any more.
+ */
+export async function protectNativeIdentities(profile: DeviceProfile, token: string): Promise<void> {
+  const { identities, shared } = placesOf(profile)
+  const names = await readdir(identities).catch(() => [])
+  const folders = [shared, ...names.filter(isDigest).map((name) => join(identities, name))]
+  await Promise.all(folders.map((folder) => protectHostIdentity(folder, token)))
 }

@@ -19,6 +19,8 @@ export interface RememberedRule {
   readonly agent: string
   readonly grant: string
   readonly revision: number
+  /** Without it the yes holds for every command. */
+  readonly command?: string
 }
 
 export const accessModes = ['projects', 'machine'] as const
@@ -54,7 +56,8 @@ export const isRule = (value: unknown): value is RememberedRule =>
   isUserId(value.principal) &&
   isId(value.agent, 'agent') &&
   isId(value.grant, 'device_grant') &&
-  isGeneration(value.revision)
+  isGeneration(value.revision) &&
+  (value.command === undefined || typeof value.command === 'string')
 
 export function readLocalPermissions(value: unknown): LocalPermissions {
   const record = isObject(value) ? value : {}
@@ -117,7 +120,7 @@ export async function resolveRoots(folders: readonly string[]): Promise<readonly
 export const isSameRoot = (first: LocalRoot, second: LocalRoot): boolean =>
   first.path === second.path && first.device === second.device && first.inode === second.inode
 
-const ruleMembers = ['root', 'principal', 'agent', 'grant', 'revision'] as const
+const ruleMembers = ['root', 'principal', 'agent', 'grant', 'revision', 'command'] as const
 export const isSameRule = (first: RememberedRule, second: RememberedRule): boolean =>
   ruleMembers.every((member) => first[member] === second[member])
 

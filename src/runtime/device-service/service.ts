@@ -61,6 +61,7 @@ async function openOrRenew<T>(open: () => Promise<T>, remove: () => Promise<void
 /** Everything that the service does, without the way in. It says when it begins to end, and when nothing runs any more. */
 export async function createDeviceService(
   profile: DeviceProfile,
+  token: string,
   journal: OperationJournal,
   life: { ending(): void; ended(): Promise<void> },
 ): Promise<DeviceService> {
@@ -115,7 +116,7 @@ export async function createDeviceService(
       deviceId: connection.device_id,
       pairingGeneration: connection.pairing_generation,
     }
-    link = openCloudLink(profile, target, (...work) => carryOut(scope, ...work), changeWayOut)
+    link = openCloudLink(profile, token, target, (...work) => carryOut(scope, ...work), changeWayOut)
     checkTools()
   }
 

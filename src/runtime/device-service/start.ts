@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { homedir } from 'node:os'
 import { assertControlToken } from '#machine/device/control-protocol.ts'
+import { protectNativeIdentities } from '#machine/device/identity.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
 import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile.ts'
 import { isObject } from '#shared/checks.ts'
@@ -34,8 +35,10 @@ export async function startDeviceService(): Promise<void> {
   const journal = await takeJournal(profile, token)
   if (!journal) return
 
+  // On a full disk they stay as they are until the next start, and the computer stays connected.
+  await protectNativeIdentities(profile, token).catch(console.error)
   await prepareEndpoint(profile)
-  const service = await createDeviceService(profile, journal, {
+  const service = await createDeviceService(profile, token, journal, {
     // Whoever comes now starts the next service, which waits for the journal.
     ending: () => void server.close(),
     async ended() {

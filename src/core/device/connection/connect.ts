@@ -38,8 +38,9 @@ async function pair(
   request: ConnectRequest,
   { session, signal, assertCurrent }: Attempt,
 ): Promise<DeviceRecord | null> {
-  const { profile, name } = options
+  const { profile, protection, name } = options
   const lookup = createRegistryLookup(api, profile.channel, signal, assertCurrent)
+  const secrets = openControlSecretStore(profile, protection, signal)
   if (request.isAutomatic && !(await lookup.isAvailable())) return null
   return pairDevice({
     api,
@@ -65,7 +66,8 @@ async function pair(
         userId: session.userId,
         organizationId: session.organizationId,
         assertCurrent,
-        create: (stateDirectory) => createNodeHostIdentityV1({ stateDirectory, signal }),
+        create: async (stateDirectory) =>
+          createNodeHostIdentityV1({ stateDirectory, token: await secrets.loadOrCreate(), signal }),
         registered: async ({ deviceId }) => (await lookup.find(deviceId)) !== null,
       }),
     findRegistration: lookup.find,

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, relative, resolve, sep } from 'node:path'
+import { isAbsolute } from 'node:path'
 import { hasAtMostBytes, isBlank, isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { writeOutHidden } from '#shared/written-out.ts'
@@ -14,7 +14,9 @@ import {
   type LocalPermissions,
   type LocalRoot,
   mostRules,
+  type RememberedRule,
 } from '#machine/device/local-permissions.ts'
+import { assertInside, contains } from './project-reach.ts'
 import type { PermissionState } from './store.ts'
 
 /** Who asks for a command, and what the cloud has granted them. Members as they arrive. */
@@ -99,6 +101,8 @@ interface CommandRule {
   readonly isMachineOnly?: boolean
   /** Runs nothing, so nobody is asked. */
   readonly isLook?: boolean
+  /** What the person is asked to allow, where the parameters do not say it. */
+  readonly action?: string
   /** Reads what it is to do in one folder. Without it the command concerns the machine as a whole. */
   readonly read?: (text: string) => JsonObject
 }
@@ -116,15 +120,19 @@ export const computerCommand = 'embedded.quillmar.computer.run.v1'
 const systemRules = { 'system.which': look, 'system.run.prepare': look, 'system.run': inFolder } as const
 /** In a conversation with Codex, which works in a folder of its own. */
 const threadRules = {
-  'threads.adopt': inFolder,
+  'threads.adopt': { ...inFolder, action: 'Take part in a Codex conversation and read it' },
   'threads.read': look,
-  'threads.rename': inFolder,
-  'threads.archive': inFolder,
-  'threads.unarchive': inFolder,
+  'threads.rename': { ...inFolder, action: 'Rename a Codex conversation' },
+  'threads.archive': { ...inFolder, action: 'Archive a Codex conversation' },
+  'threads.unarchive': { ...inFolder, action: 'Bring back an archived Codex conversation' },
   // Whoever leaves, or stops, needs no yes.
   'threads.release': look,
   'threads.end': look,
-  'turns.start': { ...inFolder, read: (text: string) => readWork(text, longestMessage) },
+  'turns.start': {
+    ...inFolder,
+    action: 'Have Codex work on a message',
+    read: (text: string) => readWork(text, longestMessage),
+  },
   'turns.interrupt': look,
 } as const
 
@@ -154,18 +162,6 @@ const unknownCommand: CommandRule = {
 
 const outside = 'The working folder is outside your selected projects'
 
-function contains(root: string, path: string): boolean {
-  const inside = relative(root, path)
-  return !isAbsolute(inside) && inside !== '..' && !inside.startsWith(`..${sep}`)
-}
-
-/** A search for programs by their paths would tell what there is outside. */
-function assertInside({ path }: LocalRoot, folder: string, { names, command }: JsonObject): void {
-  const programs = [...(Array.isArray(names) ? names : []), ...(Array.isArray(command) ? command.slice(0, 1) : [])]
-  const isOutside = (name: unknown) => String(name).includes('/') && !contains(path, resolve(folder, String(name)))
-  if (programs.some(isOutside)) throw new Error('Programs outside your selected projects are found by name only')
-}
-
 /** A link on the way to the folder may lead elsewhere by now. */
 function assertSameWay(named: string, folder: string): void {
   let now: string | null = null
@@ -185,13 +181,17 @@ export interface Admissions {
 
 /** Decides whether a command from the cloud may run here, and how far it reaches. */
 export function createAdmissions(state: PermissionState, authorities: MachineAuthorities): Admissions {
-  function ruleFor(root: LocalRoot, admission: AdmissionRecord) {
-    const { principal_id: principal, agent_id: agent, grant_id: grant, grant_revision: revision } = admission
-    return { root: root.path, principal, agent, grant, revision }
+  function ruleFor(root: LocalRoot, admission: AdmissionRecord): RememberedRule {
+    const { principal_id: principal, agent_id: agent, grant_id: grant, grant_revision: revision, command } = admission
+    const rule = { root: root.path, principal, agent, grant, revision }
+    return isThreadCommand(command) ? { ...rule, command } : rule
   }
 
-  const isRemembered = (root: LocalRoot, admission: AdmissionRecord) =>
-    state.current()?.rules.some((rule) => isSameRule(rule, ruleFor(root, admission))) ?? false
+  function isRemembered(root: LocalRoot, admission: AdmissionRecord): boolean {
+    const rule = ruleFor(root, admission)
+    // Whoever may run every command may also do what less is needed for.
+    return state.current()?.rules.some((kept) => isSameRule({ ...rule, ...kept }, rule)) ?? false
+  }
 
   function workingFolder(command: string, parameters: JsonObject, record: LocalPermissions): string {
     const hasMachine = record.access === 'machine'
@@ -242,7 +242,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
 
   async function admitFolderCommand(
     { command, paramsJSON }: NativeInvocation,
-    { read, isLook = false }: FolderRule,
+    { read, action, isLook = false }: FolderRule,
     admission: AdmissionRecord,
     record: LocalPermissions,
     threadFolder: string | undefined,
@@ -256,7 +256,8 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     })
     const root = Object.freeze(await chooseRoot(folder, record, admission))
     await checkPlan(parameters, folder)
-    if (isLook && record.access !== 'machine') assertInside(root, folder, parameters)
+    if (isLook && record.access !== 'machine') await assertInside(root, folder, parameters)
+    const wanted = writeOutHidden(JSON.stringify(parameters, null, 2))
     const assertCurrent = () => {
       signal.throwIfAborted()
       assertSameFolder(root, 'The selected project folder changed')
@@ -275,7 +276,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
         return record.access === 'machine' || isRemembered(root, admission)
       },
       preparation: isLook,
-      request: writeOutHidden(JSON.stringify(parameters, null, 2)),
+      request: action ? `${action}\n\n${wanted}` : wanted,
       async remember() {
         assertCurrent()
         const now = state.current()!

@@ -2,7 +2,8 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeTemporaryFolder } from '#machine/testing/temporary-folder.ts'
-import type { DeviceBinding } from '#machine/device/binding.ts'
+import { type DeviceBinding, invocationHash } from '#machine/device/binding.ts'
+import { createAdmissions } from './admission.ts'
 import { createMachineAuthorities } from './authority.ts'
 import { openLocalPermissions } from './store.ts'
 
@@ -86,4 +87,45 @@ test('access to the machine ends with every change of its setup or its folder', 
   store.close()
   expect(after.signal.aborted).toBe(true)
   expect(() => store.snapshot()).toThrow('Local permissions are closed')
+})
+
+test('a yes in a conversation with Codex allows the same there again, and no other command', async () => {
+  const { store, first, authorities } = await openStore()
+  await store.configure({ binding, folders: [first], access: 'projects' })
+  const { inspect } = createAdmissions(store.state, authorities)
+  const ask = (command: string, parameters: object) => {
+    const invocation = {
+      id: 'invocation',
+      nodeId: binding.nativeDeviceId,
+      command,
+      paramsJSON: JSON.stringify(parameters),
+    }
+    const { principalId, agentId, grantId, revision } = agent('moss')
+    const admission = {
+      organization_id: binding.organizationId,
+      device_id: binding.deviceId,
+      native_device_id: binding.nativeDeviceId,
+      pairing_generation: binding.pairingGeneration,
+      environment: binding.environment,
+      channel: binding.channel,
+      capability: 'processes',
+      invocation_id: invocation.id,
+      command,
+      request_hash: invocationHash(invocation),
+      principal_id: principalId,
+      agent_id: agentId,
+      grant_id: grantId,
+      grant_revision: revision,
+    }
+    return inspect(invocation, admission, first)
+  }
+  const rename = await ask('threads.rename', { thread_id: 't1', name: 'Fix login' })
+  expect(rename.request).toMatch(/^Rename a Codex conversation\n/)
+  const run = await ask('system.run', { command: ['id'], cwd: first })
+  const start = await ask('turns.start', { thread_id: 't1', text: 'Go on' })
+  const remembered = () => [rename, start, run].map((admission) => admission.remembered)
+  await rename.remember()
+  expect(remembered()).toEqual([true, false, false])
+  await run.remember()
+  expect(remembered()).toEqual([true, true, true])
 })

@@ -9,7 +9,7 @@ import { pause } from '#shared/clock.ts'
 import type { PersonPrograms } from '../native/person-environment.ts'
 import type { ProgramServer, WebServer } from './configuration.ts'
 import { SignInNeeded } from './sign-in-needed.ts'
-import type { SignInStore } from './sign-in-store.ts'
+import { isProtected, type SignInStore } from './sign-in-store.ts'
 
 export type ServerTool = Pick<Tool, 'name' | 'description' | 'inputSchema'>
 
@@ -55,7 +55,7 @@ function signedFetch({ url: server, headers }: WebServer, signIns: SignInStore):
       if (token !== undefined) signed.set('authorization', `Bearer ${token}`)
       return fetch(url, { ...init, headers: signed }).then(limited)
     }
-    if (hasOwnKey) return send()
+    if (hasOwnKey || !isProtected(server)) return send()
     const signIn = signIns.find(server)
     let response = await send(signIn?.tokens.access_token)
     if (response.status !== 401) return response

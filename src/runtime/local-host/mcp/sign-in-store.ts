@@ -39,9 +39,13 @@ function unseal(key: Buffer, server: string, sealed: Uint8Array): ServerSignIn |
 }
 
 /** Tokens travel there, so nobody on the way may read them. */
+export function isProtected(address: string | URL): boolean {
+  const { protocol, hostname } = new URL(address)
+  return protocol === 'https:' || isLoopbackHost(hostname)
+}
+
 export const secureFetch = (input: string | URL, init?: RequestInit): Promise<Response> => {
-  const { protocol, hostname } = new URL(input)
-  if (protocol !== 'https:' && !isLoopbackHost(hostname)) throw new Error('This sign-in is not protected')
+  if (!isProtected(input)) throw new Error('This sign-in is not protected')
   return fetch(input, init)
 }
 
