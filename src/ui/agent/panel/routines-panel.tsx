@@ -206,7 +206,8 @@ function RoutineRow({ routine, pending, disabled, onChange, children }: RoutineR
             id={modelId}
             size="sm"
             value={model}
-            disabled={disabled}
+            disabled={disabled && !pending}
+            readOnly={pending !== undefined}
             options={[
               { value: automatic, label: 'Automatic' },
               ...(isLost ? [{ value: model, label: 'Saved model unavailable', disabled: true }] : []),

@@ -171,7 +171,8 @@ function TeamRole({ canManage, disabled, onChange }: TeamRoleProps) {
         aria-labelledby={labelId}
         options={teamRoles}
         value={agent.team_role ?? null}
-        disabled={!canManage || disabled}
+        disabled={!canManage}
+        readOnly={disabled}
         onValueChange={(role) => role !== agent.team_role && onChange(role)}
       />
     </div>
