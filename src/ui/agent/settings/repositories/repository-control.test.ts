@@ -49,6 +49,15 @@ test('a search brings names, and never the version that would undo what somebody
   })
 })
 
+test('what was found stays on offer when one of it is added', async () => {
+  const { control } = open()
+  await control.resume()
+  await control.search('harbour')
+  control.change([{ repository_id: 'harbour' }])
+  await control.save()
+  expect(control.getSnapshot()).toMatchObject({ saved: true, results: [{ id: 'harbour' }] })
+})
+
 test('a search during a save runs after it, and hides nothing that the save had to say', async () => {
   const { service, control, searches, gate } = open()
   await control.resume()

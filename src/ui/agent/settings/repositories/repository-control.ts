@@ -150,8 +150,10 @@ export function createRepositoryControl({ read, save, stored }: RepositoryContro
       try {
         const answer = await save({ expected_version: data.version, work_repositories: draft })
         if (awaited !== change) return
+        const { results } = store.getSnapshot()
         takeWhole(answer, true)
-        set({ saved: true })
+        // The answer knows nothing of the search.
+        set({ saved: true, results })
       } catch (error) {
         if (awaited !== change) return
         hasFailed = true
