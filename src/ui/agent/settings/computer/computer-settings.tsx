@@ -33,6 +33,8 @@ function Computer() {
     (signal) => api.sandboxes.settings({ ...call, signal }),
     loadFailure,
   )
+  // What was said of the last change must not stand beside the failure of this one.
+  if (status !== null && (runtime.pending || machine.pending)) setStatus(null)
   const isPreparing = runtime.data?.state === 'preparing'
   useEffect(
     () =>

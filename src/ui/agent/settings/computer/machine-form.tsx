@@ -45,6 +45,11 @@ export function MachineForm({ state, control, onSaved }: MachineFormProps) {
     onSaved()
   }
 
+  function cancel() {
+    control.forgetError()
+    setChosen(null)
+  }
+
   return (
     <form onSubmit={(event) => void save(event)} className="flex flex-col gap-4">
       <Field label="Machine profile">
@@ -71,7 +76,7 @@ export function MachineForm({ state, control, onSaved }: MachineFormProps) {
             description="Each machine profile has a separate workspace. Files are not copied to the new one."
           />
           <div className="flex justify-end gap-2">
-            <Button variant="ghost" size="compact" disabled={pending} onClick={() => setChosen(null)}>
+            <Button variant="ghost" size="compact" disabled={pending} onClick={cancel}>
               Cancel
             </Button>
             <Button type="submit" variant="primary" size="compact" busy={pending}>

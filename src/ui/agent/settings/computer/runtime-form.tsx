@@ -52,6 +52,7 @@ export function RuntimeForm({ state, control, onSaved }: RuntimeFormProps) {
     else setChosen({ profile: next, ...(chosenMemory && profile !== 'macos' && { memory: chosenMemory }) })
   }
   const cancel = () => {
+    control.forgetError()
     setChosen({})
     setIsAcknowledged(false)
   }
