@@ -54,7 +54,8 @@ function useRunUsage(window: UsageWindow) {
           setError(null)
         } catch (failure) {
           if (signal.aborted || latest.current !== read) return
-          if (isAccessLost(failure)) setUsage(null)
+          // The figures of another period would pass for those of this one.
+          setUsage((shown) => (shown?.window === window && !isAccessLost(failure) ? shown : null))
           setError(errorText(failure, 'Usage could not be loaded.'))
         }
       }, refreshMs),
