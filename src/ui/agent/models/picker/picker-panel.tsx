@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
@@ -114,7 +115,7 @@ export function PickerPanel(props: PickerPanelProps) {
   }
 
   return (
-    <div className="flex h-[min(26rem,var(--available-height))] min-h-0">
+    <div ref={keepFocusInside} className="flex h-[min(26rem,var(--available-height))] min-h-0">
       <SourceList
         shown={source}
         active={activeSource}
