@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useRecordControl } from '#ui/base/common/record-control.ts'
 import type { SettingsWorkspace } from '#ui/base/shell/settings-dialogs.ts'
@@ -74,7 +75,7 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
 
   return (
     // As high as the longest of its pages: the dialog would jump between them.
-    <div className="flex min-h-100">
+    <div ref={keepFocusInside} className="flex min-h-100">
       <ul aria-label="Subscription provider" className="flex w-44 shrink-0 flex-col gap-0.5 border-e border-line p-2">
         {planProviders.map((each) => (
           <li key={each}>
