@@ -3,6 +3,7 @@ import { errorText } from '#shared/api-error.ts'
 import { usePossiblePanelHost } from '#ui/agent/panel/panel-host.ts'
 import { InstructionsSettings } from '#ui/agent/settings/instructions.tsx'
 import { SkillsSettings } from '#ui/agent/settings/skills.tsx'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { keepsPaneOpen, typedTextProps } from '#ui/base/common/typed-text.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -31,7 +32,10 @@ function StoreSections({ data, organizationId }: Omit<AppsAndServersProps, 'acti
   const actions = useStoreActions()
   const { failure } = actions
   const section = useRef<HTMLElement>(null)
-  useEffect(() => section.current?.focus({ preventScroll: true }), [])
+  useEffect(() => {
+    section.current?.focus({ preventScroll: true })
+    return keepFocusInside(section.current)
+  }, [])
   const close = () => closeStore(workspace)
   return (
     <section
