@@ -4,6 +4,7 @@ import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { TeamApp } from '#ui/state/api/records.ts'
 import type { WorkspaceAccess } from '#ui/state/workspace-context.ts'
 import type { BrowserAside } from '../browser/browser-aside.ts'
+import { focusComposer } from '../conversation/composer-focus.ts'
 import { openLink } from '../conversation/failures.ts'
 
 const updateMs = 8000
@@ -23,6 +24,7 @@ export async function openTeamApp({ workspace, api }: WorkspaceAccess, aside: Br
   const { page, session } = workspace.getShellSnapshot()
   const { navigationGeneration: generation } = session
   if (page?.selected_agent?.id !== authorId || session.state !== 'signed_in' || generation === undefined) return
+  focusComposer(authorId)
   const tabId = crypto.randomUUID()
   aside.open('link', { location: 'local', url, tabId })
   const opening = aside.getSnapshot()?.id
