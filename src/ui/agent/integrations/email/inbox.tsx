@@ -41,7 +41,7 @@ export function AgentInbox({ state, onReload }: AgentInboxProps) {
         <Text as="p" size="sm" tone="muted" className="pt-1.5 text-pretty">
           {head()}
         </Text>
-        <Button variant="ghost" size="compact" flush="end" onClick={onReload}>
+        <Button variant="ghost" size="compact" flush="end" busy={state.isReloading} onClick={onReload}>
           Refresh
         </Button>
       </div>

@@ -3,7 +3,8 @@ import { errorText } from '#shared/api-error.ts'
 
 export type Load<T> =
   | { readonly status: 'idle' | 'loading' }
-  | { readonly status: 'ready'; readonly value: T }
+  /** The value stays while it is read again. */
+  | { readonly status: 'ready'; readonly value: T; readonly isReloading: boolean }
   | { readonly status: 'failed'; readonly message: string }
 
 /** Reads something when it is asked to. Only the newest answer counts. */
@@ -14,9 +15,9 @@ export function useNewestLoad<T>(read: (signal: AbortSignal) => Promise<T>, fail
   const load = () => {
     running.current?.abort()
     const { signal } = (running.current = new AbortController())
-    setState({ status: 'loading' })
+    setState((shown) => (shown.status === 'ready' ? { ...shown, isReloading: true } : { status: 'loading' }))
     read(signal).then(
-      (value) => signal.aborted || setState({ status: 'ready', value }),
+      (value) => signal.aborted || setState({ status: 'ready', value, isReloading: false }),
       (error: unknown) => signal.aborted || setState({ status: 'failed', message: errorText(error, failure) }),
     )
   }
