@@ -58,7 +58,7 @@ function EmailChannelRow({ channel }: { channel: EmailChannel }) {
           </Button>
         )}
       </div>
-      <CollapsiblePanel className="-mx-2">
+      <CollapsiblePanel className="-mx-3 px-1">
         <AgentInbox state={state} onReload={load} />
       </CollapsiblePanel>
     </CollapsibleRoot>
