@@ -60,7 +60,10 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
       className="h-full"
     >
       <div className="flex h-14 shrink-0 items-center gap-2 px-3">
-        <TabsList aria-label="Agent workspace" className="min-w-0 flex-1 overflow-x-auto py-1 [scrollbar-width:none]">
+        <TabsList
+          aria-label="Agent workspace"
+          className="-ms-1 min-w-0 flex-1 overflow-x-auto p-1 [scrollbar-width:none]"
+        >
           {groups.map((each) => (
             <Tab
               key={each}
@@ -77,7 +80,10 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
         <IconButton icon={X} label="Close side panel" size="compact" onClick={onClose} />
       </div>
       {chips.length > 0 && (
-        <nav aria-label={inspectorGroupLabels[group]} className="-mt-1 flex h-8 shrink-0 gap-0.5 overflow-x-auto px-3">
+        <nav
+          aria-label={inspectorGroupLabels[group]}
+          className="-mt-2 flex h-9 shrink-0 gap-0.5 overflow-x-auto px-3 pt-1"
+        >
           {chips.map((each) => (
             <ViewChip key={each} isShown={each === view} onClick={() => onShow(each)}>
               {inspectorViewLabels[each]}

@@ -121,7 +121,7 @@ export interface SetupViewHeaderProps {
 
 export function SetupViewHeader({ title, actions, takesFocus = true, onBack }: SetupViewHeaderProps) {
   return (
-    <div className="-ms-2 flex min-w-0 items-center gap-2">
+    <div className="-ms-2 flex min-w-0 items-center gap-2 pt-1">
       <IconButton
         icon={ArrowLeft}
         label="Back to Setup"
