@@ -68,12 +68,16 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
 
   return (
     <section aria-label="Integrations" className="flex flex-col gap-2">
-      {failure && <Callout tone="danger" description={failure.message} />}
-      {state === 'failed' && (
-        <LoadFailure
-          error="Could not load app connections."
-          onRetry={() => void inspector.integrations.utils.refetch()}
-        />
+      {(failure || state === 'failed') && (
+        <div className="flex flex-col gap-2 px-2">
+          {failure && <Callout tone="danger" description={failure.message} />}
+          {state === 'failed' && (
+            <LoadFailure
+              error="Could not load app connections."
+              onRetry={() => void inspector.integrations.utils.refetch()}
+            />
+          )}
+        </div>
       )}
       {state === 'loading' && (
         <Text as="p" role="status" tone="muted" className="px-2">
