@@ -102,7 +102,7 @@ export function CategoryBrowser({ catalogue, search, renderCard }: CategoryBrows
           >
             Categories
           </Text>
-          <ul className="-mx-2 flex gap-1 overflow-x-auto px-2 py-1 @min-[56rem]:mx-0 @min-[56rem]:flex-col @min-[56rem]:gap-0 @min-[56rem]:px-0.5">
+          <ul className="-mx-2 flex gap-1 overflow-x-auto px-2 py-1 @min-[56rem]:mx-0 @min-[56rem]:flex-col @min-[56rem]:gap-0 @min-[56rem]:px-1">
             {lead.map(({ key, title, cards }) => item(key, title, cards.length))}
             {lead.length > 0 && categories.length > 0 && (
               <li aria-hidden className="m-2 hidden h-px bg-line-soft @min-[56rem]:block" />
