@@ -25,7 +25,7 @@ export interface ActivityPanelProps {
   viewOpener: (view: ActivityView) => (() => void) | undefined
   onOpenSubagent: (thread: ActivityThread) => void
   onOpenLink: (url: string) => void
-  onOpenBrowser: () => void
+  onOpenBrowser: (() => void) | undefined
 }
 
 const shownRows = 3

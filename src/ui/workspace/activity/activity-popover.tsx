@@ -4,6 +4,7 @@ import { useBrowserAside } from '../browser/browser-context.ts'
 import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
 import { openSubagent } from '../side-panel/open-threads.ts'
+import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { ActivityFrame, type ActivityFrameProps } from './activity-frame.tsx'
 import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
@@ -41,6 +42,7 @@ function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...pr
   const { agentId } = scope
   const sidePanel = useSidePanel()
   const browser = useBrowserAside()
+  const hasBrowser = useShell(canShowSidePanel)
   const openLink = useOpenLink()
   const model = useShell(({ conversation }) => {
     const record = conversation?.conversation
@@ -62,8 +64,8 @@ function Content({ scope, conversationId, subagents, onChosen, viewOpener, ...pr
       },
       onOpenSubagent: after((thread: ActivityThread) => openSubagent(sidePanel, agentId, thread)),
       onOpenLink: after(openLink),
-      onOpenBrowser: after(() => browser.open('button')),
+      onOpenBrowser: hasBrowser ? after(() => browser.open('button')) : undefined,
     }
-  }, [sidePanel, browser, agentId, viewOpener, onChosen, openLink])
+  }, [sidePanel, browser, hasBrowser, agentId, viewOpener, onChosen, openLink])
   return <ActivityPanel {...props} {...actions} model={model} snapshot={snapshot} />
 }

@@ -10,6 +10,7 @@ import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserState } from '../browser/browser-context.ts'
 import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
+import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import type { ActivityFrameProps } from './activity-frame.tsx'
 import type { ActivityView } from './activity-panel.tsx'
@@ -131,7 +132,11 @@ const exists = (view: ActivityView) =>
 
 function useViewOpener() {
   const sidePanel = useSidePanel()
-  return useCallback((view: ActivityView) => (exists(view) ? () => sidePanel.openView(view) : undefined), [sidePanel])
+  const hasSidePanel = useShell(canShowSidePanel)
+  return useCallback(
+    (view: ActivityView) => (hasSidePanel && exists(view) ? () => sidePanel.openView(view) : undefined),
+    [sidePanel, hasSidePanel],
+  )
 }
 
 /** Whether the side panel or the browser takes room of the conversation. */

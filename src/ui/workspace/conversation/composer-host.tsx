@@ -16,6 +16,7 @@ import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { focusComposer } from './composer-focus.ts'
@@ -87,6 +88,7 @@ function AgentComposer({
   const agent = useSelectedAgent()
   const agentName = agent?.name ?? ''
   const sidePanel = useSidePanel()
+  const hasSidePanel = useShell(canShowSidePanel)
   const browser = useBrowserAside()
   const requesterUserId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : undefined))
   const held = useComposerState((snapshot) => snapshot.held)
@@ -162,6 +164,7 @@ function AgentComposer({
                   icon={icon}
                   label={label}
                   size="compact"
+                  disabled={!hasSidePanel}
                   onClick={() => sidePanel.openView(view)}
                 />
               ))}

@@ -183,7 +183,8 @@ function Header({ callTrigger, thread, relaySlot }: HeaderProps) {
               onClick={debugMode.toggle}
             />
           )}
-          {!thread && <BrowserButton />}
+          {/* Beside an agent that starts for the first time stands nothing yet. */}
+          {panelView && !thread && <BrowserButton />}
           {data && hasConversation && !thread && (
             <FallbackBoundary subject={agent} fallback={null}>
               <ConversationActivity
