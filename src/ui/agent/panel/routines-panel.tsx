@@ -206,8 +206,7 @@ function RoutineRow({ routine, pending, disabled, onChange, children }: RoutineR
             id={modelId}
             size="sm"
             value={model}
-            disabled={disabled && !pending}
-            readOnly={pending !== undefined}
+            disabled={disabled}
             options={[
               { value: automatic, label: 'Automatic' },
               ...(isLost ? [{ value: model, label: 'Saved model unavailable', disabled: true }] : []),

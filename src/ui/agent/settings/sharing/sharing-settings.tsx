@@ -171,8 +171,7 @@ function TeamRole({ canManage, disabled, onChange }: TeamRoleProps) {
         aria-labelledby={labelId}
         options={teamRoles}
         value={agent.team_role ?? null}
-        disabled={!canManage}
-        readOnly={disabled}
+        disabled={!canManage || disabled}
         onValueChange={(role) => role !== agent.team_role && onChange(role)}
       />
     </div>
