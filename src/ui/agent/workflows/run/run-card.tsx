@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { WorkflowRunPart } from '#shared/records/message-part.ts'
 import { isAccessLost } from '#shared/api-error.ts'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import { Check } from '#ui/base/kit/icons/registry.ts'
@@ -29,6 +30,9 @@ export function WorkflowRunCard({ access, part, conversationId, onOpenThread }: 
   const wasOpenRef = useRef(false)
   const run = given ?? found
   const place = useSoughtPlace(part.run_id)
+  const isShown = run !== null
+  // What it asks next takes the place of what was answered.
+  useEffect(() => (isShown ? keepFocusInside(place.current) : undefined), [place, isShown])
   const asksInWords = Boolean(run?.needs_you && run.finished_at && !(run.can_approve && run.checkpoint))
   /** The run as it asked last. */
   const [asking, setAsking] = useState<WorkflowRun | null>(null)
