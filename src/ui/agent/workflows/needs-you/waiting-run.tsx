@@ -1,5 +1,5 @@
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
-import { settlePause, type WorkflowAccess } from '../run/run-store.ts'
+import { runNews, settlePause, type WorkflowAccess } from '../run/run-store.ts'
 import { runOriginText } from '../texts/origins.ts'
 import { runStatusBadge, runTitle } from '../texts/run-texts.ts'
 import { NeedsYouCard } from './needs-you-card.tsx'
@@ -46,6 +46,7 @@ export function WaitingRunCard({ access, run, now, isOver, onOpenThread, onDismi
           (current) => current.finished_at === questionAt,
           () => access.api.answerWorkflowRun({ ...access.call, runId: id, answer, questionAt }),
         )
+        runNews.set(latest)
         if (!isConfirmed) return `${answeredMeanwhileText(answer)} · ${runStatusBadge(latest).label}`
         const text = answeredText(answer)
         onAnswered?.(text)

@@ -11,7 +11,7 @@ import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { createAutomationControl } from '../automations/control.ts'
 import { SavedAutomations } from '../automations/saved-automations.tsx'
-import type { WorkflowAccess } from '../run/run-store.ts'
+import { runNews, type WorkflowAccess } from '../run/run-store.ts'
 import { type WorkflowListRow, workflowListRows } from './list-rows.ts'
 import { createWorkflowsStore, type WorkflowsState } from './panel-store.ts'
 import { RunStatusIcon } from './run-status-icon.tsx'
@@ -38,6 +38,14 @@ export function AgentWorkflows({ access, empty, footer }: AgentWorkflowsProps) {
   /** The row that the person went through last. On the way back the keyboard goes on from there. */
   const leftThroughRef = useRef<string | null>(null)
   useEffect(() => pollWhileVisible(store.poll, pollMs), [store])
+  useEffect(
+    () =>
+      runNews.subscribe(() => {
+        const run = runNews.getSnapshot()
+        if (run) store.receive(run)
+      }),
+    [store],
+  )
   useEffect(() => {
     return () => {
       store.dispose()

@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite'
 import { errorText, isAccessLost } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { WorkflowSummaries } from '#ui/state/api/clients/workflows.ts'
@@ -5,7 +6,7 @@ import type { WorkflowDetail, WorkflowRun, WorkflowRunTotals } from '#ui/state/a
 import { keepIfSame } from '#ui/state/conversation/lists.ts'
 import { buildWorkflowSteps, type WorkflowModel } from '../model/build-steps.ts'
 import { firstUnsettledStep, statusesFromFlow } from '../model/run-statuses.ts'
-import { keepEqual, type WorkflowAccess } from '../run/run-store.ts'
+import { isBehind, keepEqual, type WorkflowAccess } from '../run/run-store.ts'
 
 export interface WorkflowsState {
   readonly summaries: WorkflowSummaries | null
@@ -26,6 +27,8 @@ export interface WorkflowsState {
 export interface WorkflowsStore extends ReadableStore<WorkflowsState> {
   /** One round of reading everything that is shown. */
   poll(signal: AbortSignal): Promise<void>
+  /** The conversation tells how a run goes on, which a round would only find out later. */
+  receive(run: WorkflowRun): void
   /** Null leads back to the list. */
   chooseWorkflow(path: string | null): void
   /** Null shows the steps alone. */
@@ -126,18 +129,18 @@ export function createWorkflowsStore({ api, call }: WorkflowAccess): WorkflowsSt
   const inList = (runId: string) => state().runs.find(({ id }) => id === runId)
 
   /** An answer in the conversation changes a run that has stopped, which only the list tells of. */
-  async function refreshRun(signal: AbortSignal): Promise<void> {
+  async function refreshRun(signal?: AbortSignal): Promise<void> {
     const { run } = state()
     if (!run) return
     const listed = inList(run.id)
     if (run.finished_at && keepEqual(listedRun, listed) === listedRun) return
     try {
       const next = await api.workflowRun({ ...call, runId: run.id, signal })
-      if (signal.aborted || state().run !== run) return
+      if (signal?.aborted || state().run !== run) return
       listedRun = listed
       update({ run: keepEqual(run, next) })
     } catch (error) {
-      if (signal.aborted || state().run !== run) return
+      if (signal?.aborted || state().run !== run) return
       update({ runError: errorText(error, 'The run could not be refreshed.') })
     }
   }
@@ -176,6 +179,12 @@ export function createWorkflowsStore({ api, call }: WorkflowAccess): WorkflowsSt
         selected !== null && !detailLoad && loadDetail(selected, signal),
       ])
       if (!signal.aborted) await refreshRun(signal)
+    },
+    receive(news) {
+      const known = inList(news.id)
+      if (!known || isBehind(news, known) || dequal(news, known)) return
+      update({ runs: state().runs.map((run) => (run === known ? news : run)) })
+      if (state().run?.id === news.id) void refreshRun()
     },
     chooseWorkflow,
     chooseRun(runId) {

@@ -20,7 +20,7 @@ export interface WorkflowAccess {
 /** The earlier value when the next one says the same: a poll that brings nothing new changes nothing. */
 export const keepEqual = <T>(earlier: T, next: T): T => (dequal(earlier, next) ? earlier : next)
 
-/** What the conversation told of a run last. The history of an automation is read only once, and hears of it here. */
+/** What the conversation told of a run last. Whatever else shows runs hears of it here. */
 export const runNews = createSnapshotStore<WorkflowRun | null>(null)
 
 export type Decision = 'approve' | 'decline'
@@ -66,7 +66,7 @@ const isRunOver = ({ finished_at, needs_you, can_approve, can_answer }: Workflow
   Boolean(finished_at) && !needs_you && !can_approve && !can_answer
 
 /** A list that was asked before the last change may come after it. */
-const isBehind = (run: WorkflowRun, known: WorkflowRun): boolean =>
+export const isBehind = (run: WorkflowRun, known: WorkflowRun): boolean =>
   run.resume_count < known.resume_count ||
   (run.resume_count === known.resume_count && run.step_count < known.step_count)
 
