@@ -63,6 +63,7 @@ export function AutomationRunForm({ automation, starting, busy, onRun, children 
           value={input}
           error={error}
           disabled={disabled}
+          autoFocus
           onChange={setInput}
         />
         <div className="flex gap-2">

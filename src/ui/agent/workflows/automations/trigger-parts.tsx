@@ -121,15 +121,17 @@ export interface InputsFieldProps {
   error: string | undefined
   description?: string | undefined
   disabled: boolean
+  autoFocus?: boolean
   onChange: (value: string) => void
 }
 
-export const InputsField = ({ label, value, error, description, disabled, onChange }: InputsFieldProps) => (
+export const InputsField = ({ label, value, error, description, disabled, autoFocus, onChange }: InputsFieldProps) => (
   <Field label={label} error={error} description={description}>
     <Textarea
       minRows={3}
       maxRows={8}
       spellCheck={false}
+      autoFocus={autoFocus}
       value={value}
       disabled={disabled}
       className="font-mono text-ui-sm"
@@ -155,7 +157,7 @@ export function EditorForm(props: EditorFormProps) {
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
     const section = form.current?.closest<HTMLElement>('section[tabindex]')
-    form.current?.querySelector<HTMLElement>('input, textarea')?.focus()
+    form.current?.querySelector<HTMLElement>('input:not([type=radio]), :checked, textarea')?.focus()
     return () => {
       // The button that opened the editor is another one by then, so the keyboard goes on from the section.
       requestAnimationFrame(() => {
