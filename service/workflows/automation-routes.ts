@@ -28,10 +28,11 @@ const budgets = z.strictObject({
 
 const stale = () => new Refusal(409, 'This changed meanwhile. Refresh and try again.')
 
-/** Field errors are named by the field alone, wherever it lies. */
+/** Field errors are named by the field alone, wherever it lies. A schedule is one field. */
 function fieldErrors({ issues }: z.ZodError): Record<string, string[]> {
   const errors: Record<string, string[]> = {}
-  for (const { path, message } of issues) (errors[String(path.at(-1))] ??= []).push(message)
+  for (const { path, message } of issues)
+    (errors[path[0] === 'schedule' ? 'schedule' : String(path.at(-1))] ??= []).push(message)
   return errors
 }
 
@@ -45,7 +46,11 @@ const scheduleSettings = z.strictObject({
   version_id: text,
   schedule: z.discriminatedUnion('type', [
     z.strictObject({ type: z.literal('interval'), seconds: z.number().min(5), anchor: z.unknown().optional() }),
-    z.strictObject({ type: z.literal('cron'), expression: z.string().regex(/^\S+( \S+){4}$/), timezone: text }),
+    z.strictObject({
+      type: z.literal('cron'),
+      expression: z.string().regex(/^\S+( \S+){4}$/, 'needs five parts'),
+      timezone: text,
+    }),
   ]),
   input: anyRecord,
   conversation_id: text,

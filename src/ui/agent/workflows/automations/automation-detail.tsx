@@ -32,7 +32,12 @@ export function AutomationDetail({ access, control, state }: PartProps & { acces
         autoFocus
         onBack={control.back}
       />
-      {error && <Callout tone="danger" description={error} />}
+      {error && (
+        // Whoever pressed a button further down sees it too.
+        <div className="sticky top-0 z-10 rounded-lg bg-bg">
+          <Callout tone="danger" description={error} />
+        </div>
+      )}
       {!automation && loading && <Skeleton shape="block" height={160} aria-label="Loading automation" />}
       {automation &&
         (editing ? (

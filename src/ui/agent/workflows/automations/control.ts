@@ -345,8 +345,8 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
         'eventErrors',
         (automationKey) => api.changeAutomationEvent({ ...call, automationKey, body }),
       ),
-    clearScheduleErrors: () => update({ scheduleErrors: null }),
-    clearEventErrors: () => update({ eventErrors: null }),
+    clearScheduleErrors: () => update({ error: null, scheduleErrors: null }),
+    clearEventErrors: () => update({ error: null, eventErrors: null }),
     dispose: invalidate,
   }
 }
