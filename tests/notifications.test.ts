@@ -34,8 +34,14 @@ test('a click on a notification opens its conversation, also when the desktop wa
   await lookAway(page)
   expect(await call(application, 'notifyAgent', notification)).toBe(true)
   await eventually(() => expect(server.received).toMatchObject([{ title: 'Pricing Watch' }]))
+  // Nothing may stand before the conversation, or keep the keyboard from it.
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('settings')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Appearance' }).waitFor()
   server.click(1)
   await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
+  await page.locator('[aria-label="Message Pricing Watch"]:focus').waitFor()
   server.stop()
 })
 

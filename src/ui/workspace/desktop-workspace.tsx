@@ -80,6 +80,15 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const toggleSidebar = () => setCollapsed(!collapsed)
   // Whoever just types writes to the agent.
   useEffect(() => focusComposer(), [])
+  useEffect(
+    () =>
+      pageBridge.onNavigation?.(({ target }) => {
+        setIsCommandMenuOpen(false)
+        // A dialog that was open gives its focus back first.
+        requestAnimationFrame(() => focusComposer(target?.agentId))
+      }),
+    [],
+  )
   useAppShortcuts((shortcut) => {
     if (!isCommandMenuOpen && isAnswerAwaited()) return
     // Whatever fills the screen would cover the menu.

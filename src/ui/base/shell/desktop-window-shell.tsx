@@ -35,6 +35,8 @@ export function DesktopWindowShell({ dialogs = {}, children }: { dialogs?: Setti
 
   // What was opened belongs to the session that opened it.
   useMountEffect(() => pageBridge.onSession?.(close))
+  // Whoever comes by a link or a notification wants to see its conversation.
+  useMountEffect(() => pageBridge.onNavigation?.(close))
   useMountEffect(calmMotion)
 
   const openSettings = useCallback<OpenSettings>(
