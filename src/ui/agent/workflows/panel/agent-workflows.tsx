@@ -135,7 +135,7 @@ function WorkflowList(props: WorkflowListProps) {
         onOpen={() => leaveThrough(savedRow, onOpenSaved)}
       />
       <Separator className="mx-2 w-auto" />
-      {state.summariesError && <Callout tone="danger" description={state.summariesError} className="mx-2" />}
+      {state.summariesError && <Callout tone="danger" description={state.summariesError} className="mx-2 w-auto" />}
       {isLoading && <Skeleton shape="block" height={144} aria-label="Loading workflows" className="mx-2 w-auto" />}
       {empty}
       {rows.length > 0 && (
