@@ -87,8 +87,9 @@ export function createSubagentTracker(
   function failed(agentId: string, conversationId: string, error: unknown): void {
     const accessDenied = isAccessLost(error)
     if (accessDenied) for (const listener of [...deniedListeners]) listener(agentId)
-    if (focused?.agentId !== agentId) return put(agentId, null)
     const known = entryOf(agentId)
+    // Of another agent only its running helpers are followed. They go on while the line is cut.
+    if (focused?.agentId !== agentId && (accessDenied || !known)) return put(agentId, null)
     if (accessDenied || !known) {
       const nothing = { conversationId, rows: [], running: 0, judging: false, unavailable: true }
       put(agentId, accessDenied ? { ...nothing, accessDenied } : nothing)
