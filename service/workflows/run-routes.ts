@@ -99,6 +99,7 @@ export function addWorkflowRunRoutes(api: Api, service: Service): void {
     if (waiting.pending_question?.id !== c.req.param('question'))
       throw new Refusal(409, 'This question was answered already.')
     waiting.pending_question = null
+    if (agent.attention === 'question') agent.attention = null
     machine.publishWaiting(agent, conversation)
     return done()
   })

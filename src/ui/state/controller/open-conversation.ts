@@ -128,8 +128,9 @@ export function createConversationOpener(
       onSnapshot() {
         queueMicrotask(() => warm(conversation))
         void resendRestored(conversation)
-        // Following a conversation reads it, which the roster would only learn with its next reload.
-        if (cache.agents.get(agentId)?.value.has_unread_updates) cache.agents.utils.refetch().catch(() => undefined)
+        // Its news are read now, and its question may be answered: the roster would only learn it with its next reload.
+        const known = cache.agents.get(agentId)?.value
+        if (known?.has_unread_updates || known?.attention) cache.agents.utils.refetch().catch(() => undefined)
       },
       probeAccess: read,
       onLineBack: api.conversations.onLineBack,
