@@ -27,6 +27,9 @@ async function createAgent(page: Page, name: string, connect: () => Promise<void
   await choose(page, 'Runtime', 'OpenClaw')
   await connect()
   await page.getByLabel('Project folder', { exact: true }).fill('/tmp')
+  // Whoever looks at another choice loses nothing.
+  await page.getByText('Only you can use this Orlet').click()
+  await page.getByText('Runs on this computer').click()
   await button(page, 'Light Orlet').click()
   await button(page, 'Start conversation').click()
   await button(page, 'Create conversation').click()

@@ -1,4 +1,5 @@
 import { type FormEvent, type ReactNode, useState } from 'react'
+import { keptValuesOf } from '#ui/base/common/kept-state.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -8,7 +9,7 @@ import { Input } from '#ui/base/kit/input.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 import { LocalAgentFields } from './agent-fields.tsx'
-import { longestInstructions, longestName, useAgentDraft } from './use-agent-draft.ts'
+import { keptAgentDraft, longestInstructions, longestName, useAgentDraft } from './use-agent-draft.ts'
 
 export interface NewLocalAgentFormProps {
   /** Null until the host of these agents has started. */
@@ -25,7 +26,7 @@ export interface NewLocalAgentFormProps {
 
 /** Creates an agent on this computer. */
 export function NewLocalAgentForm({ store, status, name, onNameChange, audience, onCreated }: NewLocalAgentFormProps) {
-  const draft = useAgentDraft()
+  const draft = useAgentDraft(undefined, store ?? undefined)
   const { pending, error, clearError, run } = useAction()
   const [fieldError, setFieldError] = useState<string | null>(null)
   const isTooLong = name.length > longestName
@@ -39,6 +40,7 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
     let id: string | undefined
     const isOpen = await run(async () => {
       id = (await store.saveAgent(input)).id
+      keptValuesOf(store).delete(keptAgentDraft)
     }, 'The agent could not be created.')
     // Whoever has left the form meanwhile stays where they are.
     if (isOpen && id !== undefined) onCreated(id)
@@ -69,7 +71,7 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
       ) : (
         status
       )}
-      <Collapsible.Root data-sensitive>
+      <Collapsible.Root defaultOpen={draft.instructions !== ''} data-sensitive>
         <Collapsible.Trigger variant="inline" chevron>
           Instructions
         </Collapsible.Trigger>

@@ -7,6 +7,7 @@ import type {
   LocalRuntime,
   LocalRuntimeKind,
 } from '#shared/local-agents/records.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 
 export const longestName = 120
 export const longestInstructions = 8192
@@ -37,15 +38,18 @@ export interface AgentDraft extends Draft {
   inputFor(scope: 'new' | 'all' | 'model', name?: string): LocalHostInput<'saveAgent'> | null
 }
 
-/** What the person has chosen for an agent of this computer, new or known. */
-export function useAgentDraft(agent?: LocalAgentRecord): AgentDraft {
-  const [draft, setDraft] = useState<Draft>({
+/** The name under which `keptBy` has it. */
+export const keptAgentDraft = 'new-agent'
+
+/** What the person has chosen for an agent of this computer, new or known. `keptBy`: outlives the form. */
+export function useAgentDraft(agent?: LocalAgentRecord, keptBy?: object): AgentDraft {
+  const [draft, setDraft] = useKeptState<Draft>(keptBy, keptAgentDraft, () => ({
     name: agent?.name ?? '',
     folder: agent?.folder ?? '',
     instructions: '',
     kind: agent?.runtime.kind ?? 'codex',
     model: agent?.runtime.model ?? '',
-  })
+  }))
   const [isConnecting, setIsConnecting] = useState(false)
   return {
     ...draft,
