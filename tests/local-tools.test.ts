@@ -79,6 +79,8 @@ test('a person gives an agent tools and a routine, and both are there after a re
   await page.getByRole('tab', { name: 'Activity' }).click()
   await button(page, 'Automations').click()
   await page.getByLabel('Prompt').fill('Look at the tides')
+  await button(page, 'Threads').click()
+  await button(page, 'Automations').click()
   await page.getByLabel('Repeat every (minutes)').fill('5')
   await button(page, 'Add routine').click()
   await page.getByText('Every 5 min · 0 missed').waitFor()

@@ -20,6 +20,7 @@ export function LocalAutomationsView({ store, agent, conversations }: LocalAutom
     <div className="flex flex-col gap-5 pt-2">
       <LocalRoutines
         client={store.client}
+        keptBy={store}
         conversation={conversation}
         conversations={[...labels].map(([value, label]) => ({ value, label }))}
       />

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { type LocalConversationRecord, type LocalRoutine, readLocalRoutine } from '#shared/local-agents/records.ts'
+import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import type { SelectOption } from '#ui/base/kit/select.tsx'
@@ -13,6 +14,8 @@ import { useLocalRoutines } from './use-local-routines.ts'
 
 interface LocalRoutinesSectionProps {
   client: LocalAgentClient
+  /** What the person writes stays for as long as it is there. */
+  keptBy: object
   conversation: LocalConversationRecord
   /** All conversations of the agent, under the names that the person knows. */
   conversations: readonly SelectOption<string>[]
@@ -32,23 +35,31 @@ export const LocalRoutines = ({ conversation, ...props }: LocalRoutinesProps) =>
     </Text>
   )
 
-function LocalRoutinesSection({ client, conversation, conversations }: LocalRoutinesSectionProps) {
+function LocalRoutinesSection({ client, keptBy, conversation, conversations }: LocalRoutinesSectionProps) {
   const threadId = conversation.id
   const { routines, error: readError, read } = useLocalRoutines(client, threadId)
   const { pending, error, run } = useAction()
-  const [edited, setEdited] = useState<LocalRoutine | null>(null)
+  const editedKeptAs = `edited-routine:${threadId}`
+  const [edited, setEdited] = useKeptState<LocalRoutine | null>(keptBy, editedKeptAs, () => null)
+  const formKeptAs = `routine:${threadId}/${edited?.id ?? ''}`
   const [formKey, setFormKey] = useState(0)
+  const forgetForm = () => {
+    for (const name of [editedKeptAs, formKeptAs]) keptValuesOf(keptBy).delete(name)
+  }
   const resetForm = () => {
+    forgetForm()
     setEdited(null)
     setFormKey((key) => key + 1)
   }
 
   async function save(plan: RoutinePlan) {
-    const isSaved = await run(
-      () =>
-        edited ? tell(client, 'updateRoutine', { routineId: edited.id, ...plan }) : tell(client, 'saveRoutine', plan),
-      'The routine could not be saved.',
-    )
+    const isSaved = await run(async () => {
+      await (edited
+        ? tell(client, 'updateRoutine', { routineId: edited.id, ...plan })
+        : tell(client, 'saveRoutine', plan))
+      // The person may have left this view meanwhile.
+      forgetForm()
+    }, 'The routine could not be saved.')
     if (!isSaved) return
     resetForm()
     await read()
@@ -114,6 +125,8 @@ function LocalRoutinesSection({ client, conversation, conversations }: LocalRout
       <RoutineForm
         key={`${formKey}/${edited?.id ?? ''}`}
         threadId={threadId}
+        keptBy={keptBy}
+        keptAs={formKeptAs}
         routine={edited}
         conversations={conversations}
         isBusy={pending}

@@ -1,6 +1,7 @@
-import { type FormEvent, useState } from 'react'
+import type { FormEvent } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { LocalRoutine } from '#shared/local-agents/records.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
@@ -24,8 +25,17 @@ export function minutesOf(typed: string): number | null {
   return Number.isInteger(minutes) && minutes >= 1 && minutes <= longestInterval ? minutes : null
 }
 
+interface RoutineFields {
+  readonly prompt: string
+  readonly minutes: string
+  readonly target: string
+}
+
 export interface RoutineFormProps {
   threadId: string
+  /** Has what was written, under `keptAs`, for as long as it is there itself. */
+  keptBy: object
+  keptAs: string
   /** Null for a new one. */
   routine: LocalRoutine | null
   /** The conversations that it can move to. */
@@ -36,11 +46,24 @@ export interface RoutineFormProps {
 }
 
 /** Its host makes it anew for another routine, and after each success. */
-export function RoutineForm({ threadId, routine, conversations, isBusy, onSave, onCancel }: RoutineFormProps) {
-  const [prompt, setPrompt] = useState(routine?.text ?? '')
-  const [typedMinutes, setTypedMinutes] = useState(String(routine?.intervalMinutes ?? 60))
-  const [target, setTarget] = useState(routine?.threadId ?? threadId)
-  const minutes = minutesOf(typedMinutes)
+export function RoutineForm({
+  threadId,
+  keptBy,
+  keptAs,
+  routine,
+  conversations,
+  isBusy,
+  onSave,
+  onCancel,
+}: RoutineFormProps) {
+  const [fields, setFields] = useKeptState<RoutineFields>(keptBy, keptAs, () => ({
+    prompt: routine?.text ?? '',
+    minutes: String(routine?.intervalMinutes ?? 60),
+    target: routine?.threadId ?? threadId,
+  }))
+  const change = (next: Partial<RoutineFields>) => setFields((held) => ({ ...held, ...next }))
+  const { prompt, target } = fields
+  const minutes = minutesOf(fields.minutes)
   const canSave = !isBlank(prompt) && minutes !== null
 
   function submit(event: FormEvent) {
@@ -61,7 +84,7 @@ export function RoutineForm({ threadId, routine, conversations, isBusy, onSave, 
           minRows={2}
           maxRows={12}
           value={prompt}
-          onValueChange={setPrompt}
+          onValueChange={(next) => change({ prompt: next })}
         />
       </Field>
       <Field
@@ -73,15 +96,15 @@ export function RoutineForm({ threadId, routine, conversations, isBusy, onSave, 
           type="number"
           min={1}
           max={longestInterval}
-          value={typedMinutes}
+          value={fields.minutes}
           invalid={minutes === null}
-          onValueChange={setTypedMinutes}
+          onValueChange={(next) => change({ minutes: next })}
           className="w-20"
         />
       </Field>
       {routine && conversations.length > 1 && (
         <Field label="Conversation">
-          <Select block options={conversations} value={target} onValueChange={setTarget} />
+          <Select block options={conversations} value={target} onValueChange={(next) => change({ target: next })} />
         </Field>
       )}
       <div className="flex flex-wrap items-center justify-between gap-2">
@@ -95,7 +118,7 @@ export function RoutineForm({ threadId, routine, conversations, isBusy, onSave, 
             size="compact"
             flush="start"
             disabled={isBusy || prompt !== ''}
-            onClick={() => setPrompt(checkInPrompt)}
+            onClick={() => change({ prompt: checkInPrompt })}
           >
             Use check-in prompt
           </Button>
