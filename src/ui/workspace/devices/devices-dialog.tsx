@@ -61,7 +61,7 @@ function Devices({ data, browserTarget }: Omit<DevicesDialogProps, 'onClose'>) {
   const rename = useAction()
   const retry = useAction()
   const { connection } = thisComputerOf(data)
-  const { refresh, isRefreshing, hasRefreshFailed } = useRefresh(registry, connection, retry.clearError)
+  const { refresh, isRefreshing } = useRefresh(registry, connection, retry.clearError)
   const own = useThisComputer(connection, devices, refresh, setChosen)
 
   const selection = chosen ?? defaultSelection()
@@ -89,7 +89,7 @@ function Devices({ data, browserTarget }: Omit<DevicesDialogProps, 'onClose'>) {
         devices={devices ?? []}
         thisDeviceId={own.id}
         selection={selection}
-        isLoading={devices === undefined && !hasRefreshFailed && !hasReadFailed}
+        isLoading={devices === undefined && !hasReadFailed}
         isRefreshing={isRefreshing}
         disabled={rename.pending}
         refreshButton={refreshButton}
@@ -100,9 +100,7 @@ function Devices({ data, browserTarget }: Omit<DevicesDialogProps, 'onClose'>) {
         onRefresh={refresh}
       />
       <ScrollArea autoHide fade="end" contentClassName="px-6 pt-4 pb-6" key={selected?.id}>
-        {(hasRefreshFailed || hasReadFailed) && (
-          <Alert>Could not refresh devices. Check your connection and try again.</Alert>
-        )}
+        {hasReadFailed && <Alert>Could not refresh devices. Check your connection and try again.</Alert>}
         {own.error && <Alert>{own.error}</Alert>}
         {selected && (
           <SelectedDevice

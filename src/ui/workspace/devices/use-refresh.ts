@@ -11,7 +11,7 @@ import type { Connection } from './this-computer/connection.ts'
  * to the window. Asked meanwhile, it runs once more: what was read may be older than the question.
  */
 export function useRefresh(registry: DeviceRegistry, connection: Connection, onRead: () => void) {
-  const { pending, error, run } = useAction()
+  const { pending, run } = useAction()
   const isAsked = useRef(false)
   const isOpen = useRef(true)
 
@@ -40,5 +40,5 @@ export function useRefresh(registry: DeviceRegistry, connection: Connection, onR
     }
   })
 
-  return { refresh, isRefreshing: pending, hasRefreshFailed: error !== null }
+  return { refresh, isRefreshing: pending }
 }
