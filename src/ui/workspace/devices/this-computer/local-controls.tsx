@@ -60,7 +60,9 @@ export function AgentAccessControl({ device, state: { status, isChangingTasks, i
           </Button>
         </div>
       )}
-      {binding && <Footnote className="pb-2.5">{accessFootnotes[isWhole ? 'machine' : 'projects']}</Footnote>}
+      {binding && (enabled || !isWhole) && (
+        <Footnote className="pb-2.5">{accessFootnotes[isWhole ? 'machine' : 'projects']}</Footnote>
+      )}
     </>
   )
 }
