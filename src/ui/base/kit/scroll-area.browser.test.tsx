@@ -66,6 +66,18 @@ test('the fade is as long as the hidden content, up to its limit', async () => {
   ])
 })
 
+test('what is brought into view stands clear of the fade', () => {
+  const { container } = render(
+    <ScrollArea fade="end" style={{ width: 200, height: 100 }}>
+      <button type="button" style={{ display: 'block', height: 20, margin: '90px 0 200px' }} />
+    </ScrollArea>,
+  )
+  const button = container.querySelector('button')!
+  button.scrollIntoView({ block: 'nearest' })
+  const area = container.querySelector('[data-slot=scroll-area]')!
+  expect(area.getBoundingClientRect().bottom - button.getBoundingClientRect().bottom).toBe(32)
+})
+
 test('the button to the end shows itself only while there is more below', async () => {
   const { viewport, resize } = show({ scrollToEnd: 'Jump to latest' }, 60)
   const button = page.getByLabelText('Jump to latest')

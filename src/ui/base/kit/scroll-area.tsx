@@ -59,6 +59,8 @@ export function ScrollArea({
         className={mergeClassNames(
           'min-h-0 flex-auto overscroll-contain rounded-[inherit] [scrollbar-width:none]',
           focusOutlineInside,
+          // What is focused or brought into view stands clear of the fade.
+          fade !== 'none' && (fade === 'both' ? 'scroll-py-8' : 'scroll-pb-8'),
           scrollbars === 'vertical' && 'overflow-x-hidden!',
           scrollbars === 'horizontal' && 'overflow-y-hidden!',
           viewportClassName,

@@ -123,7 +123,7 @@ export function TypeaheadMenu({
           )}
         </p>
       )}
-      <ScrollArea fade="both" viewportClassName="scroll-py-8" viewportProps={{ tabIndex: -1 }}>
+      <ScrollArea fade="both" viewportProps={{ tabIndex: -1 }}>
         <div
           id={id}
           role="listbox"
