@@ -95,7 +95,7 @@ export function addDeviceRoutes(api: Api, service: Service): void {
     return policy.version + 1
   }
 
-  changes('rename', { name: text.trim().min(1).max(255) }, (_, { name }) => ({ name }))
+  changes('rename', { name: text.trim().min(1, 'Write a name.').max(255) }, (_, { name }) => ({ name }))
   changes('revoke', {}, () => ({ revoked_at: new Date().toISOString(), connection_status: 'revoked' }))
   changes('retry_control', {}, (device) => {
     setTimeout(
