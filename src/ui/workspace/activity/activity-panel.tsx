@@ -51,7 +51,11 @@ export function ActivityPanel(props: ActivityPanelProps) {
   return (
     <>
       <header className="flex h-11 shrink-0 items-center gap-2 px-4">
-        {active ? <DotGridSpinner /> : <span aria-hidden className="mx-1 size-2 rounded-full bg-line-control" />}
+        {active ? (
+          <DotGridSpinner />
+        ) : (
+          <span aria-hidden className="mx-1 size-2 shrink-0 rounded-full bg-line-control" />
+        )}
         <span className="font-semibold">{active ? 'Working' : 'Idle'}</span>
         {running > 0 && <span className="shrink-0 tabular-nums">{running} running</span>}
         <span title={model} className="ms-auto min-w-0 truncate text-ui-sm text-fg-muted">
