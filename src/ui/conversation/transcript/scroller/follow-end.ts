@@ -162,8 +162,8 @@ export function createFollowEnd(): FollowEnd {
       glidesFar = true
       start()
     }
-    const returnIfStill = (scrollTop: number) => {
-      if (listeners.signal.aborted || container.scrollTop !== scrollTop) return
+    const returnIfStill = (top: number) => {
+      if (listeners.signal.aborted || Math.abs(container.scrollTop - top) >= 1) return
       following.set(true)
       start()
     }
@@ -171,11 +171,12 @@ export function createFollowEnd(): FollowEnd {
     const leave = () => {
       if (!following.getSnapshot()) return
       release()
-      const { scrollTop } = container
+      // The browser may have scrolled before it tells of the wheel.
+      const { top } = placed
       clearTimeout(intentTimer)
       intentTimer = setTimeout(() => {
         // A busy page hears of the scroll with its next frames.
-        requestAnimationFrame(() => requestAnimationFrame(() => returnIfStill(scrollTop)))
+        requestAnimationFrame(() => requestAnimationFrame(() => returnIfStill(top)))
       }, intentMs)
     }
 

@@ -211,6 +211,16 @@ test('a wheel that moves nothing does not end the following', async () => {
   await expect.poll(() => distance()).toBeLessThanOrEqual(1)
 })
 
+test('a wheel that is heard of after its scroll still ends the following', async () => {
+  const { view, distance, rowCount } = show(history(0, 40))
+  await expect.poll(rowCount).toBe(40)
+  await frames(5)
+  view.scrollTop -= 100
+  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(Math.round(distance())).toBe(100)
+})
+
 test('what changes its size above the view does not end the following', async () => {
   const { view, rowCount, distance } = show(history(0, 60))
   await expect.poll(rowCount).toBe(60)
