@@ -96,6 +96,8 @@ export function ScrollToEndButton({ followEnd, className }: { followEnd: FollowE
         isFollowing && 'scale-90 opacity-0',
         className,
       )}
+      // It goes away with the click, and the focus would go with it.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={() => followEnd.follow()}
     />
   )

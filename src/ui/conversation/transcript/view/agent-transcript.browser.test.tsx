@@ -221,6 +221,18 @@ test('a wheel that is heard of after its scroll still ends the following', async
   expect(Math.round(distance())).toBe(100)
 })
 
+test('who goes back to the end by the button goes on writing', async () => {
+  const { view, distance, rowCount } = show(history(0, 40), { composer: <input aria-label="Message" /> })
+  await expect.poll(rowCount).toBe(40)
+  await frames(5)
+  const field = page.getByRole('textbox', { name: 'Message' })
+  await field.click()
+  view.scrollTop -= 500
+  await page.getByRole('button', { name: 'Scroll to end' }).click()
+  await expect.poll(() => distance()).toBeLessThanOrEqual(1)
+  expect(document.activeElement).toBe(field.element())
+})
+
 test('what changes its size above the view does not end the following', async () => {
   const { view, rowCount, distance } = show(history(0, 60))
   await expect.poll(rowCount).toBe(60)
