@@ -263,24 +263,26 @@ export function MessageComposer({
         )}
         {renderField()}
         <div className="@container/controls px-2 pb-2">
-          <div className="flex items-center gap-0.5 @max-[18rem]/controls:flex-wrap">
+          {/* What went wrong with the voice takes a line of its own where it would be cut. */}
+          <div className="flex items-center gap-0.5 has-[[role=alert]]:flex-wrap @max-[18rem]/controls:flex-wrap">
             {/* Nothing about a held message can be chosen anew. */}
             {/* oxlint-disable-next-line react/refs -- the picker is opened by a press */}
             {!draft.operation && renderControls?.(chooseFiles, locked)}
-            <span className="flex-1" />
-            <span ref={setCallPlace} className="contents" />
-            {voice && (
-              <DictationButton
-                key={`dictation-${isCalling}`}
-                createSession={voice.createSession}
-                disabled={mayNotSpeak || isCalling}
-                onBusy={setIsDictating}
-                onTranscript={(said) =>
-                  voice.onTranscript([draft.text, said].filter((part) => !isBlank(part)).join('\n'))
-                }
-              />
-            )}
-            <ActionButton state={state} label={actionLabel(state, submitLabel)} onClick={onStop ?? submit} />
+            <div className="ms-auto flex items-center gap-0.5">
+              <span ref={setCallPlace} className="contents" />
+              {voice && (
+                <DictationButton
+                  key={`dictation-${isCalling}`}
+                  createSession={voice.createSession}
+                  disabled={mayNotSpeak || isCalling}
+                  onBusy={setIsDictating}
+                  onTranscript={(said) =>
+                    voice.onTranscript([draft.text, said].filter((part) => !isBlank(part)).join('\n'))
+                  }
+                />
+              )}
+              <ActionButton state={state} label={actionLabel(state, submitLabel)} onClick={onStop ?? submit} />
+            </div>
           </div>
         </div>
       </InputGroup>

@@ -66,7 +66,7 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
     <>
       {state !== 'idle' && <DictationPanel snapshot={snapshot} />}
       {error && (
-        <p role="alert" className="min-w-0 flex-1 truncate pe-2 text-end text-ui-sm text-tone-danger" title={error}>
+        <p role="alert" className="min-w-0 flex-auto pe-2 text-end text-ui-sm text-tone-danger">
           {error}
         </p>
       )}

@@ -33,16 +33,19 @@ class VoiceInputError extends Error {}
 
 const unknownFailure = 'Voice input failed. Try again.'
 
+const microphoneFailures = new Map([
+  ['NotAllowedError', 'Microphone access was denied. Allow microphone access and try again.'],
+  ['NotFoundError', 'No microphone was found. Connect one and try again.'],
+])
+
 async function openMicrophone(): Promise<MediaStream> {
   const devices = navigator.mediaDevices as MediaDevices | undefined
   if (!devices) throw new VoiceInputError('Microphone access requires a secure connection and a supported browser.')
   try {
     return await devices.getUserMedia({ audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true } })
   } catch (error) {
-    const isRefused = error instanceof DOMException && error.name === 'NotAllowedError'
-    throw isRefused
-      ? new VoiceInputError('Microphone access was denied. Allow microphone access and try again.', { cause: error })
-      : error
+    const text = error instanceof DOMException && microphoneFailures.get(error.name)
+    throw text ? new VoiceInputError(text, { cause: error }) : error
   }
 }
 
