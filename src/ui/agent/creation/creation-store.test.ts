@@ -47,7 +47,12 @@ test('an agent whose answer was lost is found again, though the plan allows no o
   await store.submit()
   expect(store.getSnapshot()).toMatchObject({ pending: false, operation: { name: 'Harbour' } })
 
+  const shownNames = new Set<string>()
+  store.subscribe(() => {
+    if (workspace.getShellSnapshot().creating) shownNames.add(store.getSnapshot().name)
+  })
   await store.submit()
+  expect([...shownNames]).toEqual(['Harbour'])
   expect(new Set(keys).size).toBe(1)
   expect(workspace.getShellSnapshot()).toMatchObject({
     creating: false,

@@ -164,8 +164,9 @@ export function createCreationStore({ cache, organizationId, api, workspace }: C
     if (page?.selected_agent?.id !== agentId)
       throw new Error('Agent created. Reopen it when the connection is available.')
     const shouldClose = isShown()
-    await saveQuietly({ name: '', visibility: 'private', connectionGrants: [], ...noDraft })
+    // First, or the empty form would show for a moment.
     if (shouldClose) workspace.closeCreation()
+    await saveQuietly({ name: '', visibility: 'private', connectionGrants: [], ...noDraft })
     return shouldClose
   }
 
