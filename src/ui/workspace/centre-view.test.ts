@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
-import type { ConversationView } from '#ui/state/conversation/types.ts'
+import type { ConversationView, PresentedMessage } from '#ui/state/conversation/types.ts'
 import { emptyWorkspace } from '#ui/state/controller/snapshot.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
-import { centreViewOf, conversationContentOf } from './centre-view.ts'
+import { centreViewOf, conversationContentOf, waitsForFirstStart } from './centre-view.ts'
 
 const data = {} as WorkspaceCache
 const conversation = {} as ConversationView
@@ -38,4 +38,17 @@ test.each<[Partial<WorkspaceSnapshot>, string]>([
   [{}, 'loading'],
 ])('below the header, %o shows as %s', (state, content) => {
   expect(conversationContentOf({ ...emptyWorkspace, ...state })).toBe(content)
+})
+
+test('only an agent that has never answered waits for its first start', () => {
+  const isWaiting = (...messages: readonly Partial<PresentedMessage>[]) =>
+    waitsForFirstStart({
+      ...emptyWorkspace,
+      page: { selected_agent: { ...agent, provisioning: { status: 'provisioning' } }, agents: [] },
+      conversation: { connection: 'reconnecting', messages } as unknown as ConversationView,
+    })
+  const written = { role: 'user', delivery: 'waiting' } as const
+  expect(isWaiting(written)).toBe(true)
+  // What was read of the agent may be older than its start.
+  expect(isWaiting({ role: 'user' }, { role: 'assistant' }, written)).toBe(false)
 })

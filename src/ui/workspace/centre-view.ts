@@ -34,3 +34,10 @@ export function conversationContentOf(snapshot: WorkspaceSnapshot): Conversation
   if (pending || (data === null && error === null)) return 'loading'
   return page?.agents.length === 0 && canCreateAgents(snapshot) ? 'first-agent' : 'choose'
 }
+
+/** What was written to the agent already shows, while its computer still starts for the first time. */
+export const waitsForFirstStart = ({ starting, page, conversation }: WorkspaceSnapshot): boolean =>
+  !starting &&
+  page?.selected_agent?.provisioning?.status === 'provisioning' &&
+  conversation?.connection === 'reconnecting' &&
+  conversation.messages.every(({ delivery }) => delivery === 'waiting')

@@ -2,6 +2,8 @@ import { AgentAvatar, type AvatarAgent } from '#ui/base/avatars/agent-avatar.tsx
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { useShell } from '#ui/state/workspace-context.ts'
+import { waitsForFirstStart } from '../centre-view.ts'
 
 /** Stands in the conversation's place while the agent's computer starts for the first time. */
 export function ComputerGettingReady({ agent }: { agent: AvatarAgent & { readonly name: string } }) {
@@ -17,20 +19,22 @@ export function ComputerGettingReady({ agent }: { agent: AvatarAgent & { readonl
   )
 }
 
-const updating = 'Your Orlet is being updated and restarted'
-
-/** Announced once, by a line that is always there. */
-export function AgentUpdatingStatus({ isUpdating }: { isUpdating: boolean }) {
+/** What the agent's computer is doing while its conversation shows. Announced once, by a line that is always there. */
+export function ComputerStatus() {
+  const text = useShell((snapshot) => {
+    if (waitsForFirstStart(snapshot)) return 'Your Orlet’s computer is getting ready'
+    return snapshot.conversation?.connection === 'updating' ? 'Your Orlet is being updated and restarted' : null
+  })
   return (
     <>
-      <VisuallyHidden role="status">{isUpdating ? updating : ''}</VisuallyHidden>
-      {isUpdating && (
+      <VisuallyHidden role="status">{text}</VisuallyHidden>
+      {text && (
         <div
           aria-hidden
           className="flex min-h-8 items-center gap-2 rounded-full bg-raised px-3 text-ui-compact text-fg-muted shadow-edge"
         >
           <DotGridSpinner />
-          {updating}
+          {text}
         </div>
       )}
     </>

@@ -3,7 +3,7 @@ import { lateCode } from '#ui/base/common/late-code.ts'
 import { describeReplyError } from '#ui/state/controller/reply-error.ts'
 import { conversationScopeKey } from '../scope.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { AgentUpdatingStatus } from './agent-starting.tsx'
+import { ComputerStatus } from './agent-starting.tsx'
 import { focusComposer } from './composer-focus.ts'
 import { lastFailure } from './failures.ts'
 import { ConversationNotice } from './notice.tsx'
@@ -14,10 +14,9 @@ const usePlanNotice = lateCode(() => import('#ui/agent/models/plan-rejection-not
 
 /** What has to be said about the conversation, in a column below its header. */
 export function ConversationNotices() {
-  const isUpdating = useShell(({ conversation }) => conversation?.connection === 'updating')
   return (
     <div className="pointer-events-none absolute inset-x-0 top-14 in-data-tabs:top-24 z-30 mx-auto flex w-[min(100%-3rem,var(--container-talk))] flex-col items-center gap-2 in-data-pinned:right-72 in-data-pinned:w-[min(100%-21rem,var(--container-talk))]">
-      <AgentUpdatingStatus isUpdating={isUpdating} />
+      <ComputerStatus />
       <ConversationError />
       <LastFailure />
       <UsageNotice />

@@ -19,7 +19,7 @@ import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx
 import { HeaderPillBar } from '../chrome/header-pill-bar.tsx'
 import { MainConversationPill } from '../chrome/main-conversation-pill.tsx'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
-import { conversationContentOf } from '../centre-view.ts'
+import { conversationContentOf, waitsForFirstStart } from '../centre-view.ts'
 import { useHostedCodex } from '../hosted-codex/hosted-codex.ts'
 import { useDebugMode } from '#ui/state/debug-mode.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -106,7 +106,9 @@ function Header({ callTrigger, thread, relaySlot }: HeaderProps) {
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   const conversationId = useShell((snapshot) => snapshot.conversationId)
   // An agent that starts for the first time has never been connected.
-  const connection = useShell(({ conversation, starting }) => (starting ? null : (conversation?.connection ?? null)))
+  const connection = useShell((snapshot) =>
+    snapshot.starting || waitsForFirstStart(snapshot) ? null : (snapshot.conversation?.connection ?? null),
+  )
   const hasConversation = useShell(({ conversation }) => conversation !== null)
   const data = useShell((snapshot) => snapshot.data)
   const threadTitle = useShell(threadTitleOf)
