@@ -135,6 +135,8 @@ function AgentComposer({
       <MessageComposer
         ref={ref}
         agentName={agentName}
+        // Else nothing here says why it takes no message.
+        inputLabel={agent?.status === 'paused' ? `${agentName} is paused` : undefined}
         commandScope={JSON.stringify([organizationId, agentId, conversationId])}
         loadCommands={(signal, kind, query) => workspace.commands(agentId, signal, kind, query)}
         draft={held ? { ...held, operation: true } : { text, attachments }}
