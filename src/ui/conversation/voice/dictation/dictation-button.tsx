@@ -7,13 +7,13 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import {
   createDictationStore,
-  type DictationSnapshot,
   type DictationStart,
   type DictationState,
   type DictationStore,
@@ -32,6 +32,8 @@ const labels: Readonly<Record<DictationState, string>> = {
   sent: 'Sent to agent',
 }
 
+const usePanel = lateCode(() => import('./dictation-panel.tsx'), { isOptional: true })
+
 /** A screen reader or a switch presses and releases at once, without a pointer. */
 const isPlainClick = ({ nativeEvent }: MouseEvent) => (nativeEvent as globalThis.PointerEvent).pointerType === ''
 
@@ -43,8 +45,8 @@ const isHoldKey = ({ key }: KeyboardEvent) => key === ' ' || key === 'Enter'
  */
 export function DictationButton({ disabled = false, createSession, onTranscript, onBusy }: DictationButtonProps) {
   const [dictation] = useState(createDictationStore)
-  const snapshot = useSyncExternalStore(dictation.subscribe, dictation.getSnapshot)
-  const { state, error } = snapshot
+  const { state, seconds, levels, error } = useSyncExternalStore(dictation.subscribe, dictation.getSnapshot)
+  const panel = usePanel(state !== 'idle')
   useCancelling(dictation, state !== 'idle')
   useEffect(() => {
     if (error === null) return
@@ -64,7 +66,9 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
   const label = state === 'listening' ? wayToSend : labels[state]
   return (
     <>
-      {state !== 'idle' && <DictationPanel snapshot={snapshot} />}
+      {state !== 'idle' && panel && (
+        <panel.DictationPanel text={state === 'listening' ? 'Listening' : label} {...{ seconds, levels }} />
+      )}
       {error && (
         <p role="alert" className="min-w-0 flex-auto pe-2 text-end text-ui-sm text-tone-danger">
           {error}
@@ -114,25 +118,6 @@ export function DictationButton({ disabled = false, createSession, onTranscript,
 function iconOf(state: DictationState) {
   if (state === 'transcribing' || state === 'sending') return <DotGridSpinner />
   return state === 'sent' ? iconRegistry.Check : iconRegistry.Mic
-}
-
-/** Lies over the text field, which rests meanwhile. */
-function DictationPanel({ snapshot: { state, seconds, levels } }: { snapshot: DictationSnapshot }) {
-  return (
-    <div className="absolute inset-x-0 bottom-10 flex h-9 items-center gap-2 rounded-t-xl bg-composer px-3.5">
-      <span role="status" className="font-medium">
-        {state === 'listening' ? 'Listening' : labels[state]}
-      </span>
-      <span className="text-fg-muted tabular-nums">
-        {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
-      </span>
-      <span aria-hidden className="flex h-8 flex-1 items-center justify-end gap-0.5 overflow-hidden">
-        {levels.map((level, index) => (
-          <i key={index} className="w-0.5 shrink-0 rounded-full bg-fg-muted" style={{ height: `${level * 100}%` }} />
-        ))}
-      </span>
-    </div>
-  )
 }
 
 /** Nobody is heard whose attention is elsewhere. */
