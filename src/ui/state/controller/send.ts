@@ -3,9 +3,9 @@ import { isBlank } from '#shared/checks.ts'
 import { conversationKey } from '#shared/keys.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { deliveryNews } from '../conversation/delivery-news.ts'
-import { effectiveSpeed, isUsageCommand } from '../delivery/composer-rules.ts'
+import { effectiveSpeed, isStopCommand, isUsageCommand } from '../delivery/composer-rules.ts'
 import { deliverInput } from '../delivery/deliver-input.ts'
-import { preparePendingInput } from '../delivery/pending-input.ts'
+import { preparePendingInput, sendInput } from '../delivery/pending-input.ts'
 import { isInputRefused, planRejectionOf } from '../delivery/refusal.ts'
 import {
   type BrowserContext,
@@ -156,6 +156,21 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
     return true
   }
 
+  /** Goes past a message that waits for the agent to be done with what is to be stopped. */
+  async function stopAgent({ signal }: OpenConversation, composed: ComposerInput): Promise<boolean> {
+    const input = preparePendingInput(null, composed, true)
+    setText('')
+    try {
+      await sendInput(api.conversations, input, { signal, requesterUserId: input.requesterUserId })
+      return true
+    } catch (error) {
+      if (signal.aborted) return false
+      const text = refusalText(error, 'The agent could not be stopped. Try again.')
+      state.publish({ error: text, ...mergeIntoComposer(input, state.getSnapshot()) })
+      return false
+    }
+  }
+
   /** Until the agent is read, its composer is locked and nothing can be sent. */
   const isAgentUnread = (): boolean => state.getSnapshot().pending && state.deliveringKey === null
 
@@ -193,8 +208,12 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
       await conversation.usage.refresh()
       return false
     }
-    const hasContent = held !== null || !isBlank(composer.text) || composer.attachments.length > 0
     const { organizationId, page, pending } = composer
+    if (conversation && organizationId !== null && state.deliveringKey !== null) {
+      if (!isStopCommand(composer.text, composer.attachments)) return false
+      return stopAgent(conversation, composeInput(state, conversation, agentId, organizationId, browserContext))
+    }
+    const hasContent = held !== null || !isBlank(composer.text) || composer.attachments.length > 0
     if (!conversation || !cache || organizationId === null || !page?.selected_agent || pending || !hasContent)
       return false
     if (!conversation.client.getSnapshot().canSend) return false

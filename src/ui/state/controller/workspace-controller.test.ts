@@ -226,6 +226,25 @@ test('nothing can be sent while a held message is confirmed, also once its agent
   expect(textsOf(service, 'agent_a')).toEqual(['Held', 'Next'])
 })
 
+test('while a message waits for the agent, nothing overtakes it but the wish to stop', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  const taken = Promise.withResolvers<void>()
+  service.play(once('/inputs', (_, answer) => taken.promise.then(answer)))
+  workspace.setText('Waiting')
+  const sending = workspace.send()
+  await vi.waitFor(() => expect(service.requests.at(-1)).toContain('/inputs'))
+  workspace.setText('Next')
+  expect(await workspace.send()).toBe(false)
+  expect(workspace.getSnapshot().text).toBe('Next')
+  workspace.setText('/stop')
+  expect(await workspace.send()).toBe(true)
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', sending: true })
+  taken.resolve()
+  expect(await sending).toBe(true)
+  expect(textsOf(service, 'agent_a')).toEqual(['/stop', 'Waiting'])
+})
+
 test('a message that is sent while its agent is being read waits for it', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

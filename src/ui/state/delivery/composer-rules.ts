@@ -8,6 +8,10 @@ export function effectiveSpeed(
   return defaultModel?.billing === 'subscription' ? undefined : (speed ?? 'regular')
 }
 
-export function isUsageCommand(text: string, attachments: readonly unknown[] = []): boolean {
-  return attachments.length === 0 && text.trim().toLowerCase() === '/usage'
-}
+const isCommand =
+  (command: string) =>
+  (text: string, attachments: readonly unknown[] = []): boolean =>
+    attachments.length === 0 && text.trim().toLowerCase() === command
+
+export const isUsageCommand = isCommand('/usage')
+export const isStopCommand = isCommand('/stop')

@@ -15,6 +15,7 @@ import { waitForLastMessage } from '#ui/conversation/composer/send-rules.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import { isStopCommand } from '#ui/state/delivery/composer-rules.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
@@ -68,8 +69,11 @@ const canSend = ({ conversation }: WorkspaceSnapshot) => conversation?.canSend ?
 /** While a message is on its way, the next one can be written. */
 const isDisabled = (snapshot: WorkspaceSnapshot) => !canSend(snapshot) || (snapshot.pending && !snapshot.sending)
 
+/** The agent can be stopped also while a message waits for it. */
 const isActionDisabled = (snapshot: WorkspaceSnapshot) =>
-  snapshot.sending ? waitForLastMessage : !canSend(snapshot) || snapshot.pending
+  snapshot.sending
+    ? !isStopCommand(snapshot.text, snapshot.attachments) && waitForLastMessage
+    : !canSend(snapshot) || snapshot.pending
 
 function AgentComposer({
   agentId,
