@@ -119,11 +119,11 @@ test.each(dropped)('with %s %j drops what depends on it', (path, value, goneMemb
   expect(normalizeMessage(changed)).toEqual(kept)
 })
 
-test('keeps only usable images and the first eight files', () => {
+test('keeps only usable images, and as many files as can be attached', () => {
   const image = message.images[0]!
   const images = [{ ...image, index: 8 }, { ...image, mime_type: 'image/svg+xml' }, null, image]
-  const files = ['', 'a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 'i'].map((filename) => ({ filename }))
-  expect(normalizeMessage({ ...message, images, files })).toMatchObject({ images: [image], files: files.slice(1, 9) })
+  const files = ['', ...Array(21).keys()].map((name) => ({ filename: String(name) }))
+  expect(normalizeMessage({ ...message, images, files })).toMatchObject({ images: [image], files: files.slice(1, 21) })
 })
 
 test.each(['//evil.example', '/a b', '/a\\b', 'https://evil.example', `/${'a'.repeat(2048)}`])(

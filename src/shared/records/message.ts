@@ -72,13 +72,16 @@ function imagesOf(list: unknown[]): MessageImage[] {
   })
 }
 
+/** As many as the person can attach to one message. */
+const mostFiles = 20
+
 function filesOf(list: unknown[]): { filename: string }[] {
   return list
     .flatMap((value) => {
       const filename = isObject(value) ? value.filename : null
       return typeof filename === 'string' && filename !== '' ? [{ filename }] : []
     })
-    .slice(0, 8)
+    .slice(0, mostFiles)
 }
 
 function userMembers(value: JsonObject): Partial<ConversationMessage> {
