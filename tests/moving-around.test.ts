@@ -54,6 +54,15 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
   expect(await composer('Juniper').textContent()).toBe('')
 })
 
+test('Enter in the search opens the first agent that was found, and writes nothing to it', async () => {
+  await page.getByRole('button', { name: 'Search agents' }).click()
+  await page.keyboard.type('papertrail')
+  await page.keyboard.press('Enter')
+  await eventually(async () => expect(await hasFocus('Papertrail')).toBe(true))
+  await page.getByRole('button', { name: 'Close search' }).click()
+  expect(await row('Papertrail').getByText('Unsent draft').count()).toBe(0)
+})
+
 test('a click on the agent that is open reads nothing anew', async () => {
   await open('Juniper')
   const all = () => house.service.log.find('/agents/agent_juniper/orlet')

@@ -54,6 +54,10 @@ export function NavigationHeader(props: NavigationHeaderProps) {
             onValueChange={onSearch}
             onKeyDown={(event) => {
               if (event.key === 'Escape') closeSearch()
+              if (event.key !== 'Enter' || !search || event.nativeEvent.isComposing) return
+              // The first one that was found opens, and its message box must not get the line break.
+              event.preventDefault()
+              document.querySelector<HTMLElement>('[data-slot=agent-roster-row]')?.click()
             }}
             className="[&::-webkit-search-cancel-button]:hidden"
           />
