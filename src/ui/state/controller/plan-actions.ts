@@ -1,6 +1,5 @@
 import type { SubscriptionAction } from '../api/records.ts'
 import type { ControllerState } from './state.ts'
-import { platformBillingAction, updateSubscriptionsAndWait } from './subscription-change.ts'
 import type { WorkspaceController } from './types.ts'
 
 type PlanActions = Pick<WorkspaceController, 'usePlatformBilling' | 'reconnectPlan' | 'settlePlanRejection'>
@@ -15,6 +14,9 @@ export function createPlanActions(state: ControllerState, refresh: () => Promise
     state.publish({ planRejection: null, ...(error === rejection.error && { error: null }) })
   }
 
+  // Few people ever need it.
+  const loadChange = () => import('./subscription-change.ts')
+
   async function run(
     chooseAction: (organizationId: string, agentId: string) => Promise<SubscriptionAction>,
   ): Promise<void> {
@@ -27,6 +29,7 @@ export function createPlanActions(state: ControllerState, refresh: () => Promise
     state.planAction = action
     try {
       const input = await chooseAction(organizationId, agentId)
+      const { updateSubscriptionsAndWait } = await loadChange()
       await updateSubscriptionsAndWait({ api: sidebar, organizationId, agentId, input, signal })
       signal.throwIfAborted()
       settlePlanRejection(planRejection)
@@ -41,9 +44,10 @@ export function createPlanActions(state: ControllerState, refresh: () => Promise
   return {
     settlePlanRejection,
     usePlatformBilling: () =>
-      run(async (organizationId, agentId) =>
-        platformBillingAction(await sidebar.subscriptions({ organizationId, agentId })),
-      ),
+      run(async (organizationId, agentId) => {
+        const { platformBillingAction } = await loadChange()
+        return platformBillingAction(await sidebar.subscriptions({ organizationId, agentId }))
+      }),
     reconnectPlan: () => run(async () => ({ action_name: 'reconnect' })),
   }
 }
