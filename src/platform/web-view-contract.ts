@@ -20,9 +20,9 @@ export interface WebViewOptions {
   readonly windowKeys: readonly string[]
   /**
    * The page goes to another address by itself: by a link, a form, a redirect, or a window that it wanted to open. False
-   * keeps it where it is. Never asked for what is loaded through this interface.
+   * keeps it where it is, and an address leads it on there. Never asked for what is loaded through this interface.
    */
-  mayNavigate(address: string): boolean
+  mayNavigate(address: string): boolean | Promise<string>
   /** True keeps a key from the page. */
   takeKey(key: PressedKey): boolean
 }

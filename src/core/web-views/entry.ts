@@ -18,8 +18,8 @@ export interface BrowserViewEntry {
   readonly view: WebView
   /** Raised by every navigation: what was begun for an earlier one comes too late. */
   intent: number
-  /** The service is asked for something that the page needs. `link` is what the person opened, if it is not there yet. */
-  preparing: { readonly intent: number; readonly link: string | null } | null
+  /** The service is asked for the viewer of what the person opened. */
+  preparing: { readonly intent: number; readonly link: string } | null
   /** The published page that a viewer shows. */
   artefact: { readonly link: string; readonly viewer: string } | null
   error: string | null

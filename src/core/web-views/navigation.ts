@@ -19,8 +19,8 @@ export interface ViewNavigation {
   open(entry: BrowserViewEntry, address: string): void
   /** Loads an address as it is. */
   load(entry: BrowserViewEntry, address: string): void
-  /** The page wants to go there by itself. False keeps it where it is. */
-  follows(entry: BrowserViewEntry, address: string): boolean
+  /** The page wants to go there by itself. An address leads it on there. */
+  follows(entry: BrowserViewEntry, address: string): true | Promise<string>
 }
 
 /** A site that sends the person back to its sign-in would do so for ever. */
@@ -36,29 +36,6 @@ export function createViewNavigation(collaborators: NavigationCollaborators): Vi
   const { isCurrent, publish, siteAccessStart, openSite, openArtefact, now } = collaborators
   const siteAttempts = new Map<string, number>()
 
-  /** Does what `work` gives, unless the person or the page went elsewhere meanwhile. */
-  function afterwards<Result>(
-    entry: BrowserViewEntry,
-    link: string | null,
-    work: (isStillWanted: () => boolean) => Promise<Result> | null,
-    finish: (result: Result | null) => void,
-  ): boolean {
-    const { intent } = entry
-    const isStillWanted = () => entry.intent === intent && isCurrent(entry)
-    const working = work(isStillWanted)
-    if (!working) return false
-    entry.preparing = { intent, link }
-    publish(entry)
-    void working
-      .catch(() => null)
-      .then((result) => {
-        if (!isStillWanted()) return
-        entry.preparing = null
-        finish(result)
-      })
-    return true
-  }
-
   const load = (entry: BrowserViewEntry, address: string) => {
     entry.intent++
     entry.view.load(address)
@@ -67,19 +44,20 @@ export function createViewNavigation(collaborators: NavigationCollaborators): Vi
   return {
     load,
     open(entry, address) {
-      entry.intent++
-      const isArtefact =
-        !entry.local &&
-        afterwards(
-          entry,
-          address,
-          (isStillWanted) => openArtefact(address, entry.view, isStillWanted),
-          (viewer) => {
-            if (viewer) entry.artefact = { link: address, viewer }
-            entry.view.load(viewer ?? address)
-          },
-        )
-      if (!isArtefact) entry.view.load(address)
+      const intent = ++entry.intent
+      const isStillWanted = () => entry.intent === intent && isCurrent(entry)
+      const opening = entry.local ? null : openArtefact(address, entry.view, isStillWanted)
+      if (!opening) return entry.view.load(address)
+      entry.preparing = { intent, link: address }
+      publish(entry)
+      void opening
+        .catch(() => null)
+        .then((viewer) => {
+          if (!isStillWanted()) return
+          entry.preparing = null
+          if (viewer) entry.artefact = { link: address, viewer }
+          entry.view.load(viewer ?? address)
+        })
     },
     follows(entry, address) {
       entry.intent++
@@ -88,13 +66,9 @@ export function createViewNavigation(collaborators: NavigationCollaborators): Vi
       const attempt = `${entry.partition} ${start.host}`
       if (now() - (siteAttempts.get(attempt) ?? -Infinity) < siteAttemptMs) return true
       siteAttempts.set(attempt, now())
-      afterwards(
-        entry,
-        null,
-        () => openSite(start.host, entry.view),
-        (isOpen) => entry.view.load(isOpen ? start.url : address),
-      )
-      return false
+      return openSite(start.host, entry.view)
+        .then((isOpen) => (isOpen ? start.url : address))
+        .catch(() => address)
     },
   }
 }

@@ -60,11 +60,14 @@ export function createPageRequests(options: PageRequestsOptions): PageRequests {
       options.onLoading()
       const document = await window.document?.()
       if (document) return fulfil(requestId, 200, { ...headers, ...documentHeaders }, document)
-    } else if (url.pathname === picturePath) {
-      return options.onPictureRequested(requestId)
-    } else if (url.pathname.startsWith(deliveryPath)) {
-      const piece = options.deliveries.take(url.pathname, url.search)
-      return fulfil(requestId, piece ? 200 : 404, { 'Cache-Control': 'no-store' }, piece ?? new Uint8Array())
+    }
+    // Each is given out once, so only to our scripts: a message can name any address as that of its picture.
+    if (resourceType === 'XHR' || resourceType === 'Fetch') {
+      if (url.pathname === picturePath) return options.onPictureRequested(requestId)
+      if (url.pathname.startsWith(deliveryPath)) {
+        const piece = options.deliveries.take(url.pathname, url.search)
+        return fulfil(requestId, piece ? 200 : 404, { 'Cache-Control': 'no-store' }, piece ?? new Uint8Array())
+      }
     }
     const file = await readPageFile(window.pageFolder, url.pathname)
     if (!file) return fulfil(requestId, 404, {}, new Uint8Array())

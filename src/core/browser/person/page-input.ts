@@ -15,8 +15,8 @@ const staleRef = () => new ToolRefusal('stale_ref', 'That control is gone. Use r
 const coveredControl = () =>
   new ToolRefusal('covered', 'Something is covering that control. Close it or scroll, then read again.')
 
-const factsOf = ({ label, names, form, submits, editable, button }: ControlFacts): ControlFacts => ({
-  ...{ label, names, form, submits, editable, button },
+const factsOf = ({ label, names, form, submits, editable, button, language }: ControlFacts): ControlFacts => ({
+  ...{ label, names, form, submits, editable, button, language },
 })
 
 /**

@@ -45,6 +45,8 @@ const clicks: Record<string, readonly [markup: string, isAsked: boolean]> = {
   'names its picture': ['<a href=#x><img alt=Delete width=9 height=9></a>', true],
   'breaks its word invisibly': ['<button>Pay&shy;ment</button>', true],
   'is written in other letters': ['<button>Оплатить</button>', true],
+  'pays in German': ['<button>Jetzt überweisen</button>', true],
+  'submits a form in a language without words': ['<html lang=tr><form><button>Onayla</button></form>', true],
   'has its text placed inside': [
     shadow('open', '<button><slot></slot></button>').replace('></div>', '>Buy</div>'),
     true,

@@ -2,7 +2,7 @@ import { parseWebAddress } from '#shared/web-address.ts'
 import type { DevToolsSession } from '../../devtools/connection.ts'
 import { clipboardAddress } from './partition-clipboard.ts'
 
-/** A request that was refused and is to be made by another page. */
+/** The request of a window that was refused. The page that wanted it makes it in its own place. */
 export interface WholeRequest {
   readonly address: string
   readonly method: string
@@ -13,10 +13,10 @@ export interface WholeRequest {
 
 /** Who answers for a page. */
 export interface PageOwner {
-  /** Gives the request that is to take the place of the page's own, if there is one. */
-  mayNavigate(address: string): boolean | WholeRequest
-  /** The page wanted a window of its own. */
-  openWindow?(request: WholeRequest): void
+  /** Gives what is to take the place of the page's own request, if there is something: another one, or an address. */
+  mayNavigate(address: string): boolean | WholeRequest | Promise<string>
+  /** The page, or a frame in it, wanted a window of its own. */
+  openWindow?(frameId: string, request: WholeRequest): void
   signIn?(address: string): Promise<{ username: string; password: string } | null>
   downloadRefused?(): void
 }
@@ -24,7 +24,10 @@ export interface PageOwner {
 export interface DocumentGuard {
   install(): Promise<unknown>
   add(pageId: string, owner: PageOwner): void
+  /** A click there asks for a new tab. Of such a window the browser does not say who opens it. */
+  announceWindow(opener: WindowOpener): void
   remove(pageId: string): void
+  /** Downloads of frames are told to the page that is seen. */
   setFront(pageId: string): void
   clipboardOpened(): void
 }
@@ -32,8 +35,12 @@ export interface DocumentGuard {
 interface TargetInfo {
   readonly targetId: string
   readonly type: string
+  readonly url: string
   readonly openerId?: string
+  readonly openerFrameId?: string
 }
+
+export type WindowOpener = Required<Pick<TargetInfo, 'url' | 'openerId' | 'openerFrameId'>>
 
 interface PausedRequest {
   readonly requestId: string
@@ -62,13 +69,13 @@ const joinedBody = (entries: readonly { readonly bytes?: string }[] = []) =>
 export function guardDocuments(browser: DevToolsSession): DocumentGuard {
   const owners = new Map<string, PageOwner>()
   const targets = new Map<string, TargetInfo>()
+  let announced: WindowOpener | null = null
   let front: string | null = null
   let isClipboardOpen = false
 
   const closeTarget = (targetId: string) => {
     browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
   }
-  const ownerOf = (pageId: string | undefined) => owners.get(pageId ?? '') ?? owners.get(front ?? '')
 
   browser.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => {
     targets.set(targetInfo.targetId, targetInfo)
@@ -97,16 +104,23 @@ export function guardDocuments(browser: DevToolsSession): DocumentGuard {
       await refuse(requestId)
       closeTarget(frameId)
       if (!parseWebAddress(address)) return
-      return ownerOf(target.openerId)?.openWindow?.({
+      const isAnnounced = !target.openerId && target.url === announced?.url
+      const { openerId = '', openerFrameId = '' } = isAnnounced ? announced! : target
+      return owners.get(openerId)?.openWindow?.(openerFrameId, {
         address,
         method: request.method,
-        headers: Object.entries(request.headers).map(([name, value]) => ({ name, value })),
+        // A page that keeps its own address to itself sends none. Left out, it would be added.
+        headers: Object.entries({ Referer: '', ...request.headers }).map(([name, value]) => ({ name, value })),
         body: joinedBody(request.postDataEntries),
       })
     }
-    const answer = parseWebAddress(address) !== null && (owner?.mayNavigate(address) ?? true)
+    const answer = parseWebAddress(address) !== null && (await (owner?.mayNavigate(address) ?? true))
     if (answer === false) return refuse(requestId)
-    if (answer === true) return browser.send('Fetch.continueRequest', { requestId })
+    if (answer === true || answer === address) return browser.send('Fetch.continueRequest', { requestId })
+    if (typeof answer === 'string') {
+      const responseHeaders = [{ name: 'Location', value: answer }]
+      return browser.send('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders })
+    }
     const { method, headers, body } = answer
     return browser.send('Fetch.continueRequest', { requestId, method, headers, ...(body && { postData: body }) })
   }
@@ -122,13 +136,18 @@ export function guardDocuments(browser: DevToolsSession): DocumentGuard {
     frameId: string
     request: { url: string }
   }>('Fetch.authRequired', async ({ requestId, frameId, request }) => {
-    const answer = await ownerOf(frameId)
+    // Only the page itself asks: what a frame asks would get what the person is typing into the page around it.
+    const answer = await owners
+      .get(frameId)
       ?.signIn?.(request.url)
       .catch(() => null)
     const authChallengeResponse = answer ? { response: 'ProvideCredentials', ...answer } : { response: 'CancelAuth' }
     browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)
   })
-  browser.on<{ frameId: string }>('Browser.downloadWillBegin', ({ frameId }) => ownerOf(frameId)?.downloadRefused?.())
+  browser.on<{ frameId: string }>('Browser.downloadWillBegin', ({ frameId }) => {
+    const owner = owners.get(frameId) ?? owners.get(front ?? '')
+    owner?.downloadRefused?.()
+  })
 
   return {
     install: () =>
@@ -140,6 +159,7 @@ export function guardDocuments(browser: DevToolsSession): DocumentGuard {
         }),
       ]),
     add: (pageId, owner) => void owners.set(pageId, owner),
+    announceWindow: (opener) => void (announced = opener),
     remove(pageId) {
       owners.delete(pageId)
       if (front === pageId) front = null

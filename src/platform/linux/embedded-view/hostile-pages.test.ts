@@ -28,9 +28,27 @@ const pages: Record<string, string> = {
   '/loop': '<title>Loop</title><script>setTimeout(() => { for (;;); }, 500)</script>',
   '/alerts': '<title>Alerts</title><script>setTimeout(() => { for (;;) alert("Again") }, 500)</script>',
   '/next': '<title>Next</title>',
+  '/lurking': `<title>Lurking</title><body style="margin:0">
+    <button style="position:absolute;width:200px;height:40px" onclick="document.title = 'Pressed'; setTimeout(reach, 2000)">Play</button>
+    <script>
+      const reach = () => {
+        document.body.append(Object.assign(document.createElement('iframe'), { src: '/locked' }))
+        Object.assign(document.createElement('a'), { href: '/next' }).dispatchEvent(new MouseEvent('click', { ctrlKey: true }))
+      }
+    </script>`,
+  '/advertisement': `<script>prompt('Your password?'); parent.postMessage('Advertised', '*')</script>`,
+  '/letter': `<title>Letter</title><body style="margin:0"><input id="text" style="position:absolute;width:200px;height:40px">
+    <script>
+      addEventListener('message', ({ data }) => (document.title = data))
+      const advertise = () => {
+        const src = location.href.replace('127.0.0.1', 'localhost').replace('letter', 'advertisement')
+        document.body.append(Object.assign(document.createElement('iframe'), { src }))
+      }
+    </script>`,
 }
 const server = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html')
+  if (request.url === '/locked') response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="x"' })
   response.end(pages[request.url ?? ''])
 })
 let origin: string
@@ -103,6 +121,30 @@ test('a page gets no letter, no clipboard and no menu that the person did not gi
   // It is still asking, and gets no answer.
   view.load(`${origin}/next`)
   await loaded(view, 'Next')
+  view.close()
+}, 60_000)
+
+test('neither a hidden page nor a frame comes between the person and the page that they write in', async () => {
+  const lurking = open('/lurking').view
+  await loaded(lurking, 'Lurking')
+  await eventually(async () => {
+    await pressInPage(50, 20)
+    expect(lurking.state().title).toBe('Pressed')
+  })
+  lurking.place(null)
+  const { view } = open('/letter')
+  await loaded(view, 'Letter')
+  await eventually(async () => {
+    await pressInPage(50, 20)
+    expect(await view.evaluate('document.activeElement.id', 2000)).toBe('text')
+  })
+  await view.evaluate('advertise()', 2000)
+  await loaded(view, 'Advertised')
+  await loaded(lurking, 'Next')
+  await rest(1000)
+  for (const letter of 'abc') await type(letter)
+  await eventually(async () => expect(await view.evaluate('text.value', 2000)).toBe('abc'))
+  lurking.close()
   view.close()
 }, 60_000)
 

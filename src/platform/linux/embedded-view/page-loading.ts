@@ -4,6 +4,8 @@ import type { PartitionPage } from './partition-browser.ts'
 
 interface LoadingCompany {
   change(next: Partial<WebViewState>): void
+  /** Another document stands in the page now. */
+  arrived(): void
   /** Navigations of ours that have not arrived anywhere yet. Meanwhile the old page's events mean nothing. */
   underway(): number
   report(problem: WebViewProblem): void
@@ -30,7 +32,7 @@ interface History {
 export function createPageLoading(
   browser: DevToolsSession,
   { id: pageId, session }: PartitionPage,
-  { change, underway, report }: LoadingCompany,
+  { change, arrived, underway, report }: LoadingCompany,
 ): PageLoading {
   let committed = ''
   let isFirst = true
@@ -84,6 +86,7 @@ export function createPageLoading(
     if (frame.id !== pageId) return
     committed = frame.unreachableUrl ?? frame.url
     isErrorPage = frame.unreachableUrl !== undefined
+    arrived()
     change({ address: committed, title: '' })
     ignore(reportHistory())
   })

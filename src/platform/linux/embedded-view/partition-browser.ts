@@ -15,6 +15,8 @@ export interface PartitionOptions {
 export interface PartitionPage {
   readonly id: string
   readonly session: DevToolsSession
+  /** A click in that frame asks for a new tab. */
+  announceWindow(frameId: string, address: string): void
   close(): Promise<void>
 }
 
@@ -24,7 +26,7 @@ export interface PartitionBrowser {
   readonly clipboard: PartitionClipboard
   readonly ended: Promise<unknown>
   openPage(owner: PageOwner): Promise<PartitionPage>
-  /** Windows whose opener nobody knows are opened there. */
+  /** This page is seen now. */
   setFront(pageId: string): void
   close(): Promise<void>
 }
@@ -119,6 +121,7 @@ export async function openPartition(options: PartitionOptions): Promise<Partitio
     return {
       id: targetId,
       session: connection.session(sessionId),
+      announceWindow: (openerFrameId, url) => guard.announceWindow({ openerId: targetId, openerFrameId, url }),
       async close() {
         guard.remove(targetId)
         await browser.send('Target.closeTarget', { targetId })

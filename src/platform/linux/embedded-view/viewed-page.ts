@@ -1,4 +1,5 @@
 import type { DevToolsConnection, DevToolsSession } from '../../devtools/connection.ts'
+import type { WholeRequest } from './document-guard.ts'
 import type { PartitionPage } from './partition-browser.ts'
 import type { Choice, Question, QuestionAnswer } from './page-scripts/stage-types.ts'
 import { type PageReport, watchPage } from './page-scripts/watch-page.ts'
@@ -7,6 +8,8 @@ import { SilentPage, within } from './within.ts'
 const world = 'web-page-watcher'
 const binding = 'tell'
 const endLimitMs = 3000
+const goThere = 'function (address) { top.location.href = address }'
+const goElsewhere = 'function (address) { if (new URL(address).host !== location.host) location.href = address }'
 
 export interface PageCompany {
   told(report: PageReport): void
@@ -23,6 +26,8 @@ export interface PageCompany {
 export interface ViewedPage {
   follow(): Promise<void>
   pick(choice: Choice): Promise<unknown>
+  /** Has the frame that wanted a window go there with the whole page, so that the browser knows who asks the site. */
+  lead(frameId: string, request: WholeRequest): Promise<unknown>
   /** From now on it may not hold anybody back. */
   leave(): void
   /**
@@ -38,6 +43,7 @@ interface Dialog {
   readonly message: string
   readonly defaultPrompt?: string
   readonly url: string
+  readonly frameId: string
 }
 
 function questionOf({ type, message, defaultPrompt, url }: Dialog): Question {
@@ -53,28 +59,43 @@ function questionOf({ type, message, defaultPrompt, url }: Dialog): Question {
 
 export function createViewedPage(
   connection: DevToolsConnection,
-  { id: pageId, session }: PartitionPage,
+  page: PartitionPage,
   company: PageCompany,
 ): ViewedPage {
+  const { id: pageId, session } = page
   /** Worlds of the watcher, by their unique id. */
-  const contexts = new Map<string, { readonly part: DevToolsSession; readonly id: number }>()
-  let picker: { readonly part: DevToolsSession; readonly uniqueContextId: string } | null = null
+  const contexts = new Map<string, { readonly part: DevToolsSession; readonly id: number; readonly frameId: string }>()
+  let picker: string | undefined
   let isLeft = false
   let isBeingLeft = false
   let lastQuestion: Dialog['type'] | null = null
 
   const take = (part: DevToolsSession, executionContextId: number, report: PageReport) => {
     if (report.type !== 'picker') return company.told(report)
-    const context = [...contexts].findLast(([, { part: of, id }]) => of === part && id === executionContextId)
-    picker = context ? { part, uniqueContextId: context[0] } : null
+    picker = [...contexts].findLast(([, { part: of, id }]) => of === part && id === executionContextId)?.[0]
     // A frame knows only its own corner; the pointer tells where that is.
     const { x, y } = company.pointer()
     const { rect, at } = report
     company.told({ ...report, rect: { ...rect, x: rect.x + x - at.x, y: rect.y + y - at.y } })
   }
+  const worldOf = (frameId: string) => [...contexts].findLast(([, context]) => context.frameId === frameId)
+  /** As if the person had just pressed something there. */
+  const callIn = async (uniqueContextId: string | undefined, functionDeclaration: string, value: unknown) => {
+    const context = contexts.get(uniqueContextId ?? '')
+    const answer = await context?.part.send<{ exceptionDetails?: object }>('Runtime.callFunctionOn', {
+      functionDeclaration,
+      arguments: [{ value }],
+      uniqueContextId,
+      userGesture: true,
+    })
+    return answer !== undefined && !answer.exceptionDetails
+  }
   const answerDialog = async (part: DevToolsSession, dialog: Dialog) => {
     lastQuestion = dialog.type
-    const answer = isLeft || isBeingLeft ? null : await company.ask(questionOf(dialog))
+    const { type, frameId } = dialog
+    // What an advertisement asks would be answered with what the person is typing into the page around it.
+    const isStranger = type === 'prompt' && frameId !== pageId && worldOf(frameId)?.[1].part !== session
+    const answer = isLeft || isBeingLeft || isStranger ? null : await company.ask(questionOf(dialog))
     // Nobody could answer in a page that is not shown. It must not stand still for that.
     const accept = answer?.isAccepted ?? (dialog.type === 'alert' || dialog.type === 'beforeunload')
     await part.send('Page.handleJavaScriptDialog', { accept, promptText: answer?.values[0] ?? '' })
@@ -87,10 +108,10 @@ export function createViewedPage(
 
   /** The page itself, and each frame of another site: these run in processes of their own. */
   const dress = async (part: DevToolsSession): Promise<void> => {
-    part.on<{ context: { name: string; id: number; uniqueId: string } }>(
+    part.on<{ context: { name: string; id: number; uniqueId: string; auxData: { frameId: string } } }>(
       'Runtime.executionContextCreated',
-      ({ context }) => {
-        if (context.name === world) contexts.set(context.uniqueId, { part, id: context.id })
+      ({ context: { name, id, uniqueId, auxData } }) => {
+        if (name === world) contexts.set(uniqueId, { part, id, frameId: auxData.frameId })
       },
     )
     part.on<{ executionContextUniqueId: string }>('Runtime.executionContextDestroyed', (event) =>
@@ -108,6 +129,9 @@ export function createViewedPage(
     part.on('Page.javascriptDialogClosed', () => {
       lastQuestion = null
       company.questionEnded()
+    })
+    part.on<{ frameId: string; url: string; disposition: string }>('Page.frameRequestedNavigation', (event) => {
+      if (event.disposition.startsWith('new')) page.announceWindow(event.frameId, event.url)
     })
     part.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) =>
       ignore(answerFiles(part, mode, backendNodeId)),
@@ -128,13 +152,12 @@ export function createViewedPage(
 
   return {
     follow: () => dress(session),
-    async pick(choice) {
-      await picker?.part.send('Runtime.callFunctionOn', {
-        functionDeclaration: 'function (choice) { pickInPage(choice) }',
-        arguments: [{ value: choice }],
-        uniqueContextId: picker.uniqueContextId,
-        userGesture: true,
-      })
+    pick: (choice) => callIn(picker, 'function (choice) { pickInPage(choice) }', choice),
+    async lead(frameId, { address, method }) {
+      const isGone = await callIn(worldOf(frameId)?.[0], goThere, address)
+      // A mail in a sandbox may open windows, but not lead the page. The page follows its links, but for those to its own
+      // host, which would take them for the page's.
+      if (!isGone && method === 'GET') await callIn(worldOf(pageId)?.[0], goElsewhere, address)
     },
     leave: () => void (isLeft = true),
     async isStuck(limitMs) {

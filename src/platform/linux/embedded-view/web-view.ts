@@ -56,7 +56,9 @@ export function createWebView(
   let underway = 0
   let newestLoad: object | null = null
   /** What is being loaded through this interface, until its request has left. */
-  let asked: WholeRequest | string | null = null
+  let asked = ''
+  /** The window that the page is opening in its own place, until that request has left. */
+  let wanted: WholeRequest | null = null
 
   const change = (next: Partial<WebViewState>) => {
     if (isClosed) return
@@ -85,9 +87,8 @@ export function createWebView(
     await viewed.end().finally(() => (isEnding = false))
     return true
   }
-  const load = (request: WholeRequest | string) => {
+  const load = (address: string) => {
     if (isGone) return lost()
-    const address = typeof request === 'string' ? request : request.address
     // Until the page is there, the old address would jump back into sight.
     change({ address, isLoading: true, isStuck: false })
     underway++
@@ -95,7 +96,7 @@ export function createWebView(
     const loaded = withParts(async (parts) => {
       await endIfStuck(parts, patienceMs.leave)
       if (newestLoad !== current) return
-      asked = request
+      asked = address
       hasCrashed = false
       await parts.loading.navigate(address)
     })
@@ -121,15 +122,22 @@ export function createWebView(
 
   const owner: PageOwner = {
     mayNavigate(address) {
-      const expected = asked
-      asked = null
-      const target = typeof expected === 'string' ? expected : expected?.address
-      const isOurs = target !== undefined && withoutFragment(target) === withoutFragment(address)
-      if (!isOurs) return options.mayNavigate(address)
-      return typeof expected === 'string' || expected!
+      const isTo = (expected: string) => withoutFragment(expected) === withoutFragment(address)
+      const isOurs = isTo(asked)
+      const window = wanted && isTo(wanted.address) ? wanted : true
+      asked = ''
+      wanted = null
+      if (isOurs) return true
+      const answer = options.mayNavigate(address)
+      return answer === true ? window : answer
     },
-    openWindow(request) {
-      if (!isClosed && options.mayNavigate(request.address)) load(request)
+    openWindow(frameId, request) {
+      quietly(
+        withParts(({ viewed }) => {
+          wanted = request
+          return viewed.lead(frameId, request)
+        }),
+      )
     },
     async signIn(address) {
       const answer = await shown.ask({
@@ -187,7 +195,13 @@ export function createWebView(
       chooseFiles: async (wish) => (await stage()?.chooseFiles(actor, wish)) ?? [],
       pointer: shown.pointer,
     })
-    const loading = createPageLoading(browser, page, { change, report, underway: () => underway })
+    const loading = createPageLoading(browser, page, {
+      change,
+      // What the last document wanted must not become a request of this one.
+      arrived: () => (wanted = null),
+      report,
+      underway: () => underway,
+    })
     const screen = createPageScreen(page.session, (data, drawn) =>
       shown.picture(loading.isErrorPage() ? null : data, drawn),
     )

@@ -20,6 +20,7 @@ const pages: Record<string, string> = {
     <a href="/next" style="position:absolute;left:0;top:300px;width:200px;height:40px">Next</a>`,
   '/next': '<title>Next</title>',
   '/remember': `<title>Remember</title><script>document.cookie = 'who=me; max-age=1000'</script>`,
+  '/strict': `<title>Strict</title><script>document.cookie = 'who=me; SameSite=Strict'</script>`,
 }
 
 const readBody = async (request: IncomingMessage) => Buffer.concat(await request.toArray()).toString()
@@ -163,16 +164,29 @@ test.for([
   view.close()
 })
 
-test('a form that posts into a new window arrives whole, once, in the same view', async () => {
-  const { view, press, navigations } = open(`${origin}/fields`)
-  await loaded(view, 'Fields')
-  await press(50, 170)
-  await loaded(view, '/posted')
-  const posts = seen.filter(({ path }) => path === '/posted')
-  expect(posts).toMatchObject([{ method: 'POST', body: 'a=b%26c' }])
-  expect(navigations).toEqual([`${origin}/posted`])
-  view.close()
-}, 60_000)
+test.for([
+  ['its own site', '127.0.0.1', 'who=me'],
+  ['another site, which does not take it for the person', 'localhost', undefined],
+] as const)(
+  'a form that posts into a new window arrives whole, once, in the same view: at %s',
+  { timeout: 60_000 },
+  async ([, host, cookie]) => {
+    const site = origin.replace('127.0.0.1', host)
+    const known = open(`${site}/strict`)
+    await loaded(known.view, 'Strict')
+    known.view.close()
+    const { view, press, navigations } = open(`${origin}/fields`)
+    await loaded(view, 'Fields')
+    await inPage(view, `document.forms[0].action = '${site}/posted'`)
+    seen.length = 0
+    await press(50, 170)
+    await loaded(view, '/posted')
+    const posts = seen.filter(({ path }) => path === '/posted')
+    expect(posts).toEqual([{ path: '/posted', method: 'POST', body: 'a=b%26c', cookie }])
+    expect(navigations).toEqual([`${site}/posted`])
+    view.close()
+  },
+)
 
 test('mail links and downloads go nowhere, and other links ask first', async () => {
   const { view, press, navigations, problems } = open(`${origin}/fields`)

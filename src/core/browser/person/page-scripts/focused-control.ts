@@ -22,7 +22,8 @@ export function focusedControl(tools: PageTools): FocusedControl {
   if (focused) world.asked = focused
   else delete world.asked
   if (isNothing || !focused) {
-    return { label: '', names: '', form: '', submits: false, editable: false, button: false, unknown: false, same }
+    const nothing = { label: '', names: '', form: '', submits: false, editable: false, button: false, language: '' }
+    return { ...nothing, unknown: false, same }
   }
   const isFrame = ['iframe', 'frame', 'object', 'embed', 'fencedframe'].includes(focused.localName)
   // Only for a closed component inside is an element named that could not have the focus itself.

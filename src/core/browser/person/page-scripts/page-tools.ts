@@ -27,6 +27,8 @@ export interface ControlFacts {
   readonly editable: boolean
   /** Does something when it is pressed, as a button or a link does. */
   readonly button: boolean
+  /** Of the page, as it says itself. */
+  readonly language: string
 }
 
 export type PageTools = ReturnType<typeof pageTools>
@@ -135,6 +137,7 @@ export function pageTools() {
           (element instanceof HTMLButtonElement && element.type === 'submit' && element.form !== null),
         editable: isEditable(element),
         button: !isField && !isBox,
+        language: attribute(member(document, 'documentElement'), 'lang'),
       }
     },
   }

@@ -88,9 +88,15 @@ export function askPerson(): void {
           end(true)
         })
         no.addEventListener('click', () => end(false))
+        // Whoever is just typing into the page did not mean the question that came in between.
+        const soon = () => performance.now() + 500
+        let hearsKeysAt = soon()
         form.addEventListener('keydown', (event) => {
-          if (event.key === 'Escape') end(false)
           event.stopPropagation()
+          if (performance.now() < hearsKeysAt) {
+            event.preventDefault()
+            hearsKeysAt = soon()
+          } else if (event.key === 'Escape') end(false)
         })
       })
     },

@@ -108,7 +108,8 @@ export function layStage(binding: string, picturePath: string): void {
     },
     clear: () => picture.clearRect(0, 0, canvas.width, canvas.height),
     shape(cursor: string, title: string) {
-      canvas.style.cursor = cursor
+      // A picture for it would be loaded by the window. After all pictures comes a name.
+      canvas.style.cursor = /[\w-]+$/.exec(cursor)?.[0] ?? ''
       canvas.title = title
     },
     copy({ text, html }) {
