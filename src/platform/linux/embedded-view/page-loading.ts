@@ -15,10 +15,14 @@ export interface PageLoading {
   follow(): Promise<unknown>
   navigate(address: string): Promise<void>
   go(step: -1 | 1): Promise<void>
+  /** Forgets the page that is on its way. Until it comes, the one that is shown answers nobody. */
+  giveUpNext(): Promise<unknown>
   /** The page was told to go, and has begun to, if there is somewhere to go. */
   left(): void
   stop(): Promise<void>
   readTitle(): Promise<void>
+  /** False as long as no address has led anywhere. */
+  hasPage(): boolean
   /** The page did not load, and what there is to see is the browser's own. */
   isErrorPage(): boolean
 }
@@ -38,6 +42,7 @@ export function createPageLoading(
   let isFirst = true
   let isErrorPage = false
   let mainRequest: { readonly id: string; readonly address: string } | null = null
+  let isNextAwaited = false
   let starts = 0
   let isBusy = false
   const ignore = (work: Promise<unknown>) => void work.catch(() => undefined)
@@ -74,6 +79,7 @@ export function createPageLoading(
   session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
     if (frameId !== pageId) return
     isBusy = false
+    isNextAwaited = false
     if (underway() > 0) return
     // The blank page of the start is no place to go back to.
     if (isFirst && committed) ignore(session.send('Page.resetNavigationHistory'))
@@ -84,6 +90,7 @@ export function createPageLoading(
   })
   session.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== pageId) return
+    isNextAwaited = false
     committed = frame.unreachableUrl ?? frame.url
     isErrorPage = frame.unreachableUrl !== undefined
     arrived()
@@ -100,7 +107,9 @@ export function createPageLoading(
   session.on<{ type?: string; frameId?: string; requestId: string; request: { url: string } }>(
     'Network.requestWillBeSent',
     ({ type, frameId, requestId, request }) => {
-      if (type === 'Document' && frameId === pageId) mainRequest = { id: requestId, address: request.url }
+      if (type !== 'Document' || frameId !== pageId) return
+      mainRequest = { id: requestId, address: request.url }
+      isNextAwaited = true
     },
   )
   session.on<{ requestId: string; errorText: string }>('Network.loadingFailed', ({ requestId, errorText }) => {
@@ -121,11 +130,13 @@ export function createPageLoading(
         session.send('Security.setOverrideCertificateErrors', { override: true }),
       ]),
     async navigate(address) {
+      isNextAwaited = true
       const { errorText, loaderId } = await session.send<{ errorText?: string; loaderId?: string }>('Page.navigate', {
         url: address,
       })
       // A newer one goes on.
       if (underway() > 1) return
+      isNextAwaited = false
       // Nothing took its place: a file, or an answer without a page.
       if (errorText === 'net::ERR_ABORTED') change({ isLoading: false, address: committed || address })
       else if (errorText !== undefined) change({ isLoading: false })
@@ -138,6 +149,7 @@ export function createPageLoading(
       const entry = await entryAt(step)
       if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
+    giveUpNext: async () => isNextAwaited && session.send('Page.stopLoading'),
     left() {
       if (!isBusy) ignore(stopped())
     },
@@ -148,6 +160,7 @@ export function createPageLoading(
     async readTitle() {
       change({ title: await currentTitle() })
     },
+    hasPage: () => committed !== '',
     isErrorPage: () => isErrorPage,
   }
 }

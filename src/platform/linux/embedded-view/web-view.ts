@@ -81,8 +81,10 @@ export function createWebView(
   const { actor } = shown
 
   /** True when the page was stuck and had to be ended. */
-  const endIfStuck = async ({ viewed }: ViewParts, limitMs: number) => {
-    if (hasCrashed || !(await viewed.isStuck(limitMs))) return false
+  const endIfStuck = async ({ viewed, loading }: ViewParts, limitMs: number) => {
+    if (hasCrashed) return false
+    await loading.giveUpNext()
+    if (!(await viewed.isStuck(limitMs))) return false
     isEnding = true
     await viewed.end().finally(() => (isEnding = false))
     return true
@@ -231,7 +233,12 @@ export function createWebView(
     place: shown.place,
     load,
     go: (step) => quietly(leave(({ loading }) => loading.go(step))),
-    reload: () => quietly(leave(({ page }) => page.session.send('Page.reload'))),
+    reload: () =>
+      quietly(
+        leave(async ({ page, loading }) =>
+          loading.hasPage() ? page.session.send('Page.reload') : load(state.address),
+        ),
+      ),
     stop() {
       newestLoad = null
       quietly(

@@ -28,6 +28,7 @@ const readBody = async (request: IncomingMessage) => Buffer.concat(await request
 const server = createServer(async (request, response) => {
   const path = request.url ?? ''
   seen.push({ path, method: request.method ?? '', body: await readBody(request), cookie: request.headers.cookie })
+  if (path === '/silent') return
   if (path === '/slow') await new Promise((resolve) => setTimeout(resolve, 1500))
   if (path === '/mail') return response.writeHead(302, { location: 'mailto:a@example.com' }).end()
   if (path === '/file') response.setHeader('Content-Disposition', 'attachment; filename=a.txt')
@@ -219,6 +220,28 @@ test('a page counts as loading from the moment that it is asked for', async () =
   view.load('http://127.0.0.1:9/')
   await eventually(() => expect(view.state().isLoading).toBe(false))
   expect(view.state().address).toBe('http://127.0.0.1:9/')
+  view.close()
+}, 60_000)
+
+test('a page whose successor never comes lives on, and can be left', async () => {
+  const { view } = open(`${origin}/silent`)
+  const silentVisits = () => seen.filter(({ path }) => path === '/silent').length
+  const isAsked = (times: number) => eventually(() => expect(silentVisits()).toBe(times))
+  await isAsked(1)
+  view.stop()
+  await eventually(() => expect(view.state().isLoading).toBe(false))
+  view.reload()
+  await isAsked(2)
+
+  view.load(`${origin}/fields`)
+  await loaded(view, 'Fields')
+  await inPage(view, `text.value = 'Written'`)
+  view.load(`${origin}/silent`)
+  await isAsked(3)
+  view.stop()
+  await loaded(view, 'Fields')
+  expect(await inPage(view, 'text.value')).toBe('Written')
+  expect(view.state()).toMatchObject({ address: `${origin}/fields`, isStuck: false })
   view.close()
 }, 60_000)
 
