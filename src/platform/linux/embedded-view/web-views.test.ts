@@ -11,7 +11,7 @@ let origin: string
 const pages: Record<string, string> = {
   '/fields': `<title>Fields</title><body style="margin:0">
     <input id="text" style="position:absolute;left:0;top:0;width:200px;height:40px">
-    <button id="ask" style="position:absolute;left:0;top:50px;width:200px;height:40px" onclick="title = prompt('Your name?', 'nobody')">Ask</button>
+    <button id="ask" style="position:absolute;left:0;top:50px;width:200px;height:40px" onclick="document.title = prompt('Your name?', 'nobody')">Ask</button>
     <select id="list" style="position:absolute;left:0;top:100px;width:200px;height:40px"><option>One<option>Two</select>
     <form action="/posted" method="post" target="_blank"><input name="a" value="b&amp;c" type="hidden">
     <button id="post" style="position:absolute;left:0;top:150px;width:200px;height:40px">Post</button></form>
@@ -164,6 +164,24 @@ test.for([
   })
   view.close()
 })
+
+test('what a page asks is answered by keyboard, also after a click beside it', async () => {
+  const { view, press } = open(`${origin}/fields`)
+  await loaded(view, 'Fields')
+  await press(50, 70)
+  await eventually(() => expect(view.evaluate('0', 300)).rejects.toThrow('The page does not answer'))
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await press(50, 20)
+  for (const [key, text] of [
+    ['6', '6'],
+    ['Enter', '\r'],
+  ]) {
+    await headless.window.session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text })
+    await headless.window.session.send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+  }
+  await loaded(view, '6')
+  view.close()
+}, 60_000)
 
 test.for([
   ['its own site', '127.0.0.1', 'who=me'],

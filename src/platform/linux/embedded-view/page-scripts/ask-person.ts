@@ -74,10 +74,18 @@ export function askPerson(): void {
       row.append(...(cancel === null ? [] : [no]), yes)
       form.append(...inputs, row)
       view.append(form)
-      if (hasFocus(keys)) (inputs[0] ?? yes).focus()
+      // The page takes no key until it has its answer.
+      const takeFocus = () => (inputs[0] ?? yes).focus()
+      if (hasFocus(keys)) {
+        takeFocus()
+        // As in every browser, what the person types replaces what the page proposes.
+        inputs[0]?.select()
+      }
+      keys.addEventListener('focus', takeFocus)
       return new Promise((resolve) => {
         const end = (isAccepted: boolean | null) => {
           endQuestion = null
+          keys.removeEventListener('focus', takeFocus)
           if (isAccepted !== null && hasFocus(form)) backToPage()
           form.remove()
           resolve({ isAccepted, values: inputs.map((input) => input.value) })
