@@ -136,6 +136,8 @@ test('a page gets the keys when it is told to, but takes them from nobody', asyn
   expect(await focused()).toBe('body')
   view.focus()
   await eventually(async () => expect(await focused()).toBe('div'))
+  await run(`{ const element = document.activeElement; element.blur(); element.focus() }`)
+  expect(await focused()).toBe('div')
   view.close()
 }, 60_000)
 

@@ -10,7 +10,8 @@ export function layStage(binding: string, picturePath: string): void {
   const say = (message: StageReport) => post(JSON.stringify({ type: 'webPage', message }))
 
   const host = document.createElement('div')
-  const root = host.attachShadow({ mode: 'closed' })
+  // A dialog that closes gives the focus back to the element that it found, which is this one.
+  const root = host.attachShadow({ mode: 'closed', delegatesFocus: true })
   const style = new CSSStyleSheet()
   style.replaceSync(`
     :host { position: fixed; inset: 0; z-index: 1; pointer-events: none; contain: strict }
