@@ -200,6 +200,7 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
       case 'Page.javascriptDialogClosed':
         return showDialog(null, 'page')
       case 'Page.screencastFrame':
+        readTitles()
         return frames.receive(event.params, event.sessionId)
     }
   }

@@ -4,7 +4,7 @@ const delayMs = 700
 
 /**
  * The browser tells of a page when it begins to load, before its title is known, and not again. Returns the function that
- * looks for the titles a little later.
+ * looks for the titles a little later, to be called whenever one may have changed.
  */
 export function createTitleReader({ call, getSnapshot, patch, isClosed }: ClientContext): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -21,8 +21,8 @@ export function createTitleReader({ call, getSnapshot, patch, isClosed }: Client
   }
 
   return () => {
-    clearTimeout(timer)
-    timer = setTimeout(() => {
+    timer ??= setTimeout(() => {
+      timer = undefined
       if (!isClosed()) read().catch(() => undefined)
     }, delayMs)
   }
