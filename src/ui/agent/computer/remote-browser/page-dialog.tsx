@@ -53,6 +53,7 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
               ref={input}
               aria-label="Page response"
               value={text}
+              onFocus={(event) => event.currentTarget.select()}
               onChange={(event) => setTyped(event.target.value)}
             />
           )}
