@@ -1,4 +1,6 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -121,6 +123,38 @@ test('a page that asked something beforehand or has crashed says so, and a reloa
   client.reload()
   await isReady()
   expect(client.getSnapshot().standstill).toBeNull()
+})
+
+test('a page that is slow to come is no failure, also for whoever looks in meanwhile', async () => {
+  const answers: (() => void)[] = []
+  const server = createServer((_, response) => {
+    answers.push(() =>
+      response.setHeader('Content-Type', 'text/html').end('<link rel="icon" href="data:,"><title>Slow</title>'),
+    )
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { targetId, read, leave } = await pages.open('')
+  await read(`location = '${origin}'`)
+  await leave()
+  await eventually(() => expect(answers).toHaveLength(1))
+
+  const { client, isReady } = connect({ rememberedTargetId: targetId })
+  await pause(4000)
+  expect(client.getSnapshot()).toMatchObject({ standstill: null, loading: true, error: null })
+  answers[0]!()
+  await isReady()
+  await eventually(() => expect(client.getSnapshot().url).toBe(`${origin}/`))
+
+  const overtaken = client.navigate(`${origin}/one`)
+  await eventually(() => expect(answers).toHaveLength(2))
+  void client.navigate('about:blank')
+  await overtaken
+  await isReady()
 })
 
 test('over new addresses the same tab stays, and no letter is lost', async () => {

@@ -168,10 +168,10 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
     isOpeningDesktop.current = false
   }
 
-  const navigate = (text: string) => {
+  const navigate = async (text: string) => {
     if (text.trim() === '') return
-    client.navigate(text.trim())
     field.current?.focus()
+    await client.navigate(text.trim())
   }
   const focusAddress = () => address.current?.focus()
 

@@ -18,18 +18,27 @@ export interface RemoteBrowserToolbarProps {
   isHome: boolean
   expansion: WindowExpansion
   pins: ExtensionPins
-  navigate: (text: string) => void
+  /** Settles once the page has come, or never will. */
+  navigate: (text: string) => Promise<void>
   onOpenDesktop: () => void
   /** Hands the focus to the page. */
   onLeave: () => void
 }
 
+interface TypedAddress {
+  readonly tab: string | null
+  readonly text: string
+  /** What it is to replace, once it was sent. Until the page is there, the old address would jump back into sight. */
+  readonly left?: string
+}
+
 export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: RemoteBrowserToolbarProps) {
   const { status, activeId, url, pageReady } = snapshot
-  const [typed, setTyped] = useState<{ readonly tab: string | null; readonly text: string } | null>(null)
+  const [typed, setTyped] = useState<TypedAddress | null>(null)
   const isReady = status === 'ready'
   // What was typed for one tab does not belong to another.
-  const text = typed?.tab === activeId ? typed.text : props.isHome ? '' : url
+  const isTyped = typed?.tab === activeId && (typed.left ?? url) === url
+  const text = isTyped ? typed.text : props.isHome ? '' : url
 
   const order = (work: () => void) => (event: MouseEvent) => {
     work()
@@ -69,8 +78,9 @@ export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: Re
         className="mx-1.5 min-w-0 flex-1"
         onSubmit={(event) => {
           event.preventDefault()
-          props.navigate(text)
-          setTyped(null)
+          const sent = { tab: activeId, text, left: url }
+          setTyped(sent)
+          void props.navigate(text).then(() => setTyped((last) => (last === sent ? null : last)))
         }}
       >
         <InputBase

@@ -252,15 +252,17 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
 
     closeTab: (targetId) => void call('Target.closeTarget', { targetId }).catch(report),
 
-    navigate(text) {
+    async navigate(text) {
+      const { generation } = page
       try {
         const address = pageAddress(text)
         patch({ error: null })
         const { status, activeId } = getSnapshot()
-        if (status === 'ready' && activeId === null) void this.newTab(address)
-        else navigation.navigate(address).catch(report)
+        if (status === 'ready' && activeId === null) await this.newTab(address)
+        else await navigation.navigate(address)
       } catch (error) {
-        report(error)
+        // What becomes of a tab that was left concerns no other one.
+        if (page.generation === generation) report(error)
       }
     },
 

@@ -26,7 +26,7 @@ export const isPageReplaced = (error: unknown): boolean =>
 /** A call to the selected tab. */
 export const callPage =
   ({ call, page }: ClientContext): DevToolsCall =>
-  async (method, params) => {
+  async (method, params, _, timeoutMs) => {
     if (page.session === null) throw new Error('Select a browser tab first.')
-    return call(method, params, page.session)
+    return call(method, params, page.session, timeoutMs)
   }

@@ -51,11 +51,19 @@ export function createSelection(
     return session
   }
 
-  /** A page that asked something while nobody was attached answers only when that is settled. */
+  /**
+   * A page that asked something while nobody was attached answers only when that is settled. One that waits for the next
+   * page does not answer either, but tells its measures.
+   */
   async function awaitPage(session: string, isCurrent: () => boolean): Promise<void> {
     const settled = new AbortController()
+    let isAlive = false
+    call('Performance.getMetrics', undefined, session).then(
+      () => (isAlive = true),
+      () => undefined,
+    )
     pause(answerMs, settled.signal).then(
-      () => isCurrent() && patch({ standstill: 'question', loading: false }),
+      () => !isAlive && isCurrent() && patch({ standstill: 'question', loading: false }),
       () => undefined,
     )
     try {
@@ -105,9 +113,8 @@ export function createSelection(
     try {
       await attach(targetId, isCurrent)
     } catch (error) {
-      // What was asked of a page that stood still, or was replaced, has to be asked anew.
-      const hasStoodStill = error instanceof DevToolsTimeout && context.getSnapshot().standstill !== null
-      const isOutdated = hasStoodStill || isPageReplaced(error)
+      // What was asked of a page that was held up, or was replaced, has to be asked anew.
+      const isOutdated = (page.session !== null && error instanceof DevToolsTimeout) || isPageReplaced(error)
       if (isOutdated) await pause(replacementMs)
       if (!isCurrent()) return
       if (isOutdated) return select(targetId)

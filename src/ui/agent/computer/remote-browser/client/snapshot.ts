@@ -99,7 +99,8 @@ export interface RemoteBrowserClient extends ReadableStore<RemoteBrowserSnapshot
   /** Gives the new tab's target id, or null when none was opened. */
   newTab(address?: string): Promise<string | null>
   closeTab(targetId: string): void
-  navigate(address: string): void
+  /** Settles once the page has come, or never will. */
+  navigate(address: string): Promise<void>
   reload(): void
   travel(step: -1 | 1): void
   resize(size: Size, pixelRatio: number): void
