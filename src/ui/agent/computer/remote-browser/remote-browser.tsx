@@ -168,11 +168,23 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
     isOpeningDesktop.current = false
   }
 
+  /** Whoever has sent the page somewhere goes on there, as in every browser. */
+  const goesOn = useRef(false)
+  const goOnInPage = () => {
+    field.current?.focus()
+    if (document.activeElement === address.current) address.current?.blur()
+  }
   const navigate = async (text: string) => {
     if (text.trim() === '') return
-    field.current?.focus()
+    goesOn.current = true
+    goOnInPage()
     await client.navigate(text.trim())
   }
+  useEffect(() => {
+    // What stands in the place of an empty page keeps the focus from it.
+    if (!isHome && goesOn.current && document.activeElement === document.body) field.current?.focus()
+    goesOn.current = false
+  }, [isHome])
   const focusAddress = () => address.current?.focus()
 
   const emptyTab = isHome && active ? activeId : null
