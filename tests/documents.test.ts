@@ -68,6 +68,13 @@ test('text that cannot be saved stays, until it is saved or given up', async () 
   const application = await house.start({ desktop })
   const { page } = application
   await openStormDays(application)
+  house.service.faults.set({ unreachable: true })
+  await textOf(page).getByText('Night guests').click()
+  await page.keyboard.type('Offline')
+  await page.getByRole('alert').filter({ hasText: 'Could not reach Quillmar.' }).waitFor()
+  house.service.faults.clear()
+  await eventually(() => expect(documentOf(house).draft?.content).toContain('Offline'))
+
   house.service.faults.set({ requests: [{ on: 'PUT /draft', do: 'answer', status: 500, error: 'Out of order.' }] })
   await textOf(page).getByText('Night guests').click()
   await page.keyboard.type('Unsaved')

@@ -1,3 +1,4 @@
+import { isNetworkFailure } from '#bridge/wire.ts'
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
@@ -9,6 +10,8 @@ export interface SaveError {
   readonly message: string
   /** Only a reload helps. */
   readonly isStale: boolean
+  /** The service was out of reach, and may take the text as soon as it answers again. */
+  readonly isUnreached: boolean
 }
 
 export interface DocumentText extends SavedVersion {
@@ -115,7 +118,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
         const message = isStale
           ? 'Someone else edited this document. Copy your changes, then reload to see theirs.'
           : errorText(error, 'Your changes were not saved.')
-        change({ error: { isStale, message } })
+        change({ error: { isStale, isUnreached: isNetworkFailure(error), message } })
       }
     }
     change({ isSaving: false, isPending })

@@ -22,12 +22,13 @@ export function followVersions({ source, saver, isBusy, replay, merge }: Version
   return pollWhileVisible(async (signal) => {
     const mergeServed = merge()
     const found = await latest(signal)
-    const { isSaving } = saver.state.getSnapshot()
+    const { isSaving, error } = saver.state.getSnapshot()
     if (signal.aborted || isSaving || isBusy()) return
     mergeServed(found.threads)
     const verdict = judgeVersion(found, saver)
     if (verdict.action === 'adopt') saver.adopt(found)
     else if (verdict.action === 'offer') saver.offer(verdict.newer)
     else if (verdict.action === 'replay') await replay(verdict.newer)
+    else if (error?.isUnreached) void saver.retry()
   }, docPollIntervalMs)
 }
