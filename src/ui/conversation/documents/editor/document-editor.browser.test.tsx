@@ -55,3 +55,11 @@ test('a long document can be written in', async () => {
   await userEvent.keyboard('{Control>}{Home}{/Control}!')
   expect(handle.write()).toMatch(/^!word/)
 })
+
+test('Tab and a space in the text settle no suggestion', async () => {
+  const suggested = 'one {++two++}{>>@Ines<<}\n\nthree {++four++}{>>@Ines<<}'
+  const handle = await openEditor(suggested)
+  await userEvent.click(page.getByText('three'))
+  await userEvent.keyboard('{Tab} and on')
+  expect(handle.write()).toBe(suggested)
+})

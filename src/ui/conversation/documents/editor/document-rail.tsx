@@ -1,5 +1,6 @@
 import { memo, type ReactNode, useCallback, useRef } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
+import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Suggestion } from '../markup/suggestions.ts'
 import { CommentForm, SuggestionCard, ThreadCard } from './comment-cards.tsx'
@@ -73,7 +74,13 @@ export function DocumentRail({
   const rail = useRef<HTMLDivElement>(null)
   useRail(surface, rail, cards.items, activeId)
   return (
-    <div className="min-w-0 text-ui-compact">
+    <div
+      role="group"
+      aria-label="Suggestions and comments"
+      // Who presses Tab in the text and writes on would settle every suggestion with the next space.
+      tabIndex={0}
+      className={`min-w-0 rounded-popup text-ui-compact ${focusOutline}`}
+    >
       {suggestions.length > 1 && (
         <div className="mb-2 flex items-center gap-1">
           <span className="flex-1 ps-3 text-fg-muted">{`${suggestions.length} suggestions`}</span>
