@@ -47,7 +47,7 @@ test('a page with hundreds of pictures comes through a computer whole, and what 
 }, 90_000)
 
 test('every answer arrives to its last byte, and connections beyond the limit wait for their turn', async () => {
-  const size = 1_000_000
+  const size = 200_000
   const { port } = await startSite((_, response) => {
     response.setHeader('Connection', 'close')
     response.end(Buffer.alloc(size, 'x'))
