@@ -6,7 +6,7 @@ import { carrySettledRun } from '../conversation/cached-record.ts'
 import { saveQuietly } from './local-save.ts'
 import type { RefuseAgent } from './lose-agent.ts'
 import type { ConversationOpener } from './open-conversation.ts'
-import { isAccessRefused, isDraining, isStarting, refreshFailed } from './refresh-rules.ts'
+import { isAccessRefused, isDraining, isStarting, refreshFailed, serviceAnswered } from './refresh-rules.ts'
 import { refusalText } from './reply-error.ts'
 import type { ControllerState } from './state.ts'
 
@@ -41,6 +41,7 @@ export function createFallbackRefresh(
     const { conversation } = state
     if (isAccessRefused(error)) void refused(agentId, error)
     else if (isApiStatus(error, 503)) {
+      if (serviceUnavailableCode(error)) serviceAnswered(state)
       const isUpdating = conversation?.client.getSnapshot().connection === 'updating'
       if (serviceUnavailableCode(error) || !isUpdating) {
         conversation?.client.connection(isDraining(error) ? 'updating' : 'reconnecting')

@@ -16,6 +16,12 @@ export function refreshSucceeded(state: ControllerState): void {
   if (stale || starting) state.publish({ stale: false, starting: false })
 }
 
+/** The service answers, although the agent's computer does not yet. */
+export function serviceAnswered(state: ControllerState): void {
+  if (state.conversation) state.conversation.failedRefreshes = 0
+  if (state.getSnapshot().stale) state.publish({ stale: false })
+}
+
 export function refreshFailed(state: ControllerState): void {
   if (!state.conversation) return
   state.conversation.failedRefreshes++

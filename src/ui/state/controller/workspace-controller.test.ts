@@ -542,6 +542,26 @@ test('an open conversation does not go on telling that the agents are missing', 
   expect(workspace.getSnapshot().data!.agents.size).toBe(2)
 })
 
+test('a service that is back syncs, also while the computer of the open agent still starts', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await vi.waitFor(() => expect(workspace.getSnapshot().conversation).not.toBeNull())
+  service.play(lineCut)
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(workspace.getSnapshot().stale).toBe(true)
+  })
+  service.play(({ path }) =>
+    path.includes('/orlet') ? { status: 503, body: { error: 'Soon.', code: 'gateway_starting' } } : undefined,
+  )
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(workspace.getSnapshot().stale).toBe(false)
+  })
+})
+
 test.each<'dispose' | 'signOut'>(['dispose', 'signOut'])(
   '%s stores the last letters of a long text first',
   async (end) => {
