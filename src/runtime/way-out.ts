@@ -11,10 +11,19 @@ export function takeWayOut(environment: NodeJS.ProcessEnv, direct: readonly stri
   if (!given) return () => undefined
   const found = JSON.parse(given) as ProxyEnv
   const proxy = { ...found, no_proxy: [...direct, found.no_proxy].filter(Boolean).join(',') }
-  let leaveProxy: (() => void) | null = setGlobalProxyFromEnv(proxy)
+  const takeProxy = () => {
+    try {
+      return setGlobalProxyFromEnv(proxy)
+    } catch (error) {
+      // Node does not speak with every kind of proxy, and much is to be reached without one.
+      console.error(error)
+      return null
+    }
+  }
+  let leaveProxy = takeProxy()
   return () => {
     if (!leaveProxy) {
-      leaveProxy = setGlobalProxyFromEnv(proxy)
+      leaveProxy = takeProxy()
       return
     }
     leaveProxy()

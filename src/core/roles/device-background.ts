@@ -6,7 +6,7 @@ import { type BackgroundConnection, openBackgroundConnection } from '../device/b
 import { createMacComputerAccess } from '../mac-computer/driver-resource.ts'
 import { createComputerOwnerFactory } from '../mac-computer/owner.ts'
 import type { ShippedRuntime } from '../runtime-archive/pin.ts'
-import { createProxyFinder } from '../service/proxies.ts'
+import { createProxyLookup } from '../service/proxies.ts'
 import { nameApplication } from '../setup/application-setup.ts'
 import { createProtectedStorage } from '../setup/protected-storage.ts'
 import { followComputer } from './device-icon.ts'
@@ -80,7 +80,7 @@ export function runDeviceBackground(platform: Platform, runtime: ShippedRuntime 
       runtime,
       protection: createProtectedStorage(platform.secretStore, app.platform, { onlyExistingKey: true }),
       executable: app.interpreter,
-      findProxy: createProxyFinder(process.env, platform.network),
+      findProxy: createProxyLookup(process.env, platform.network),
       computerFactory: createComputerOwnerFactory(createMacComputerAccess(platform, identity.bundleId)),
       signal: ending.signal,
       lost: () => void end(1),

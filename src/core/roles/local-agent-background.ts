@@ -12,7 +12,7 @@ import { createMcpSignInKey } from '../local-agents/mcp/sign-in-key.ts'
 import { createProviderKeyStore } from '../local-agents/provider-keys.ts'
 import { isLocalStartupEnabled } from '../local-agents/startup/marker.ts'
 import type { ShippedRuntime } from '../runtime-archive/pin.ts'
-import { createProxyFinder } from '../service/proxies.ts'
+import { createProxyLookup } from '../service/proxies.ts'
 import { nameApplication } from '../setup/application-setup.ts'
 import { createProtectedStorage } from '../setup/protected-storage.ts'
 
@@ -62,7 +62,7 @@ export function runLocalAgentSupervisor(platform: Platform, runtime: ShippedRunt
       userData,
       nodeExecutable: app.interpreter,
       runtime,
-      findProxy: createProxyFinder(process.env, platform.network),
+      findProxy: createProxyLookup(process.env, platform.network),
       replaceOldBuild: false,
       supervised: (started) => (child = started),
     })

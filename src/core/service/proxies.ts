@@ -56,3 +56,7 @@ export function createProxyFinder(environment: NodeJS.ProcessEnv, network: Netwo
     return proxyFromEnvironment(address, environment) ?? proxyFromDesktop(address.origin)
   }
 }
+
+/** For a program that asks at its start only. It follows no changes, which would cost something all day. */
+export const createProxyLookup = (environment: NodeJS.ProcessEnv, network: Network): FindProxy =>
+  createProxyFinder(environment, { ...network, onChanged: () => () => undefined })

@@ -64,6 +64,8 @@ async function serve(catalog: Catalog, profile: LocalProfile, build: string, isW
 
 /** Whatever proxy there is knows no servers of this computer. */
 const ownHosts = ['localhost', '127.0.0.1', '[::1]']
+/** What the desktop excepts from its proxy is not known here, but hardly any leads into the local network. */
+const localNetwork = ['10.0.0.0-10.255.255.255', '172.16.0.0-172.31.255.255', '192.168.0.0-192.168.255.255', '.local']
 
 function reachOwnServersDirectly({ env }: NodeJS.Process): void {
   const others = env.no_proxy ?? env.NO_PROXY
@@ -74,7 +76,7 @@ function reachOwnServersDirectly({ env }: NodeJS.Process): void {
 export async function startLocalHost([folder = '', build = '', ...switches]: readonly string[]): Promise<void> {
   process.umask(0o077)
   reachOwnServersDirectly(process)
-  takeWayOut(process.env, ownHosts)
+  takeWayOut(process.env, [...ownHosts, ...localNetwork])
   const profile = await resolveLocalProfile(folder)
   const catalog = await takeProfile(profile, build)
   if (catalog) await serve(catalog, profile, build, switches.includes('--watch-supervisor'))

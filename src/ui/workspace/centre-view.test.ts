@@ -51,4 +51,5 @@ test('only an agent that has never answered waits for its first start', () => {
   expect(isWaiting(written)).toBe(true)
   // What was read of the agent may be older than its start.
   expect(isWaiting({ role: 'user' }, { role: 'assistant' }, written)).toBe(false)
+  expect(isWaiting()).toBe(false)
 })

@@ -40,4 +40,5 @@ export const waitsForFirstStart = ({ starting, page, conversation }: WorkspaceSn
   !starting &&
   page?.selected_agent?.provisioning?.status === 'provisioning' &&
   conversation?.connection === 'reconnecting' &&
+  conversation.messages.length > 0 &&
   conversation.messages.every(({ delivery }) => delivery === 'waiting')

@@ -236,7 +236,7 @@ export function createWebView(
     reload: () =>
       quietly(
         leave(async ({ page, loading }) =>
-          loading.hasPage() ? page.session.send('Page.reload') : load(state.address),
+          loading.hasPage() || state.address === '' ? page.session.send('Page.reload') : load(state.address),
         ),
       ),
     stop() {

@@ -15,6 +15,8 @@ test('a control that is disabled while its work runs gets the focus back, unless
   button.focus()
   button.disabled = true
   await expect.poll(() => document.activeElement).toBe(row)
+  // Whoever leaves the window for a while comes back to the same place.
+  row.dispatchEvent(new FocusEvent('blur'))
   button.disabled = false
   await expect.poll(() => document.activeElement).toBe(button)
 

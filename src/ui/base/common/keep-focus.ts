@@ -2,9 +2,11 @@ import { focusPlace } from '../kit/core/focus-place.ts'
 
 /** Gives the focus back to a control that was disabled while its work ran, unless the person has left `place`. */
 function returnOnceEnabled(control: HTMLElement, place: HTMLElement): void {
-  const watcher = new MutationObserver(() => control.focus({ preventScroll: true }))
+  const watcher = new MutationObserver(() => {
+    watcher.disconnect()
+    if (document.activeElement === place) control.focus({ preventScroll: true })
+  })
   watcher.observe(control, { attributeFilter: ['disabled'] })
-  place.addEventListener('blur', () => watcher.disconnect(), { once: true })
 }
 
 /**

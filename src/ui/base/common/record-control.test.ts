@@ -21,3 +21,13 @@ test('why a change was refused stays readable over quiet reads, until the person
   await control.load(undefined, { quiet: true })
   expect(control.getSnapshot()).toMatchObject({ data: 'third', error: null })
 })
+
+test('when the record is out of reach, that is said in place of why a change was refused', async () => {
+  let answer: () => Promise<string> = async () => 'first'
+  const control = createRecordControl(() => answer(), 'Could not load.')
+  await control.load()
+  await control.save(() => Promise.reject(new Error('Too much memory.')))
+  answer = () => Promise.reject(new TavApiError('No access.', { status: 403 }))
+  await control.load(undefined, { quiet: true })
+  expect(control.getSnapshot()).toMatchObject({ data: null, error: 'No access.' })
+})

@@ -69,10 +69,12 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
         return true
       } catch (error) {
         if (signal.aborted) return false
+        const isLost = isAccessLost(error)
+        if (isLost) forgetError()
         set({
           loading: false,
           ...(!hasSaveFailed && { error: errorText(error, loadFailure) }),
-          ...(isAccessLost(error) && { data: null }),
+          ...(isLost && { data: null }),
         })
         return false
       }

@@ -165,8 +165,9 @@ export function createSend(state: ControllerState, flushDraft: () => Promise<voi
       return true
     } catch (error) {
       if (signal.aborted) return false
-      const text = refusalText(error, 'The agent could not be stopped. Try again.')
-      state.publish({ error: text, ...mergeIntoComposer(input, state.getSnapshot()) })
+      // Joined to what was written since, it would be no command any more.
+      if (isBlank(state.getSnapshot().text)) setText(input.text)
+      state.publish({ error: refusalText(error, 'The agent could not be stopped. Try again.') })
       return false
     }
   }

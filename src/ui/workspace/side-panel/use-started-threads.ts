@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { threadRequest } from '#ui/agent/threads/thread-requests.ts'
+import { keepsPaneOpen } from '#ui/base/common/typed-text.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { useSidePanel } from './side-panel-context.ts'
@@ -8,7 +9,9 @@ import { followStartedThreads } from './started-threads.ts'
 /** Somebody reads or writes there, and must not be taken elsewhere. */
 function isPanelInUse(): boolean {
   const panel = document.getElementById(paneElementIds.inspector)
-  return Boolean(panel?.contains(document.activeElement) || panel?.querySelector('[data-shown-document]'))
+  if (!panel) return false
+  const isRead = panel.contains(document.activeElement) || panel.querySelector('[data-shown-document]') !== null
+  return isRead || keepsPaneOpen(panel, panel)
 }
 
 /** Shows each thread that the agent starts in the open conversation, in the open panel. */

@@ -65,7 +65,7 @@ export async function addMcpServer({ api, organizationId, data, flow }: AddMcpSe
   if (id === undefined) {
     const connection = await api.store
       .createCustomMcp({ organizationId, key, body: { ...body } })
-      .catch(giveFormBackAfter(422))
+      .catch(giveFormBackAfter(400, 403, 413, 422))
     flow.check()
     id = connection.id
     await data.saveStoreDraft({ body, key, connectionId: id })

@@ -41,6 +41,7 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
   const { pending, error, run } = useAction()
   const editedKeptAs = `edited-routine:${threadId}`
   const [edited, setEdited] = useKeptState<LocalRoutine | null>(keptBy, editedKeptAs, () => null)
+  const [restored] = useState(edited)
   const formKeptAs = `routine:${threadId}/${edited?.id ?? ''}`
   const [formKey, setFormKey] = useState(0)
   const forgetForm = () => {
@@ -128,6 +129,8 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
         keptBy={keptBy}
         keptAs={formKeptAs}
         routine={edited}
+        // Whoever only comes back to this view may be writing elsewhere.
+        takesFocus={edited !== null && edited !== restored}
         conversations={conversations}
         isBusy={pending}
         onSave={(plan) => void save(plan)}

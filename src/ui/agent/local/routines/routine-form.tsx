@@ -38,6 +38,8 @@ export interface RoutineFormProps {
   keptAs: string
   /** Null for a new one. */
   routine: LocalRoutine | null
+  /** The person has just asked to edit it. */
+  takesFocus: boolean
   /** The conversations that it can move to. */
   conversations: readonly SelectOption<string>[]
   isBusy: boolean
@@ -51,6 +53,7 @@ export function RoutineForm({
   keptBy,
   keptAs,
   routine,
+  takesFocus,
   conversations,
   isBusy,
   onSave,
@@ -79,7 +82,7 @@ export function RoutineForm({
     >
       <Field label="Prompt">
         <Textarea
-          autoFocus={routine !== null}
+          autoFocus={takesFocus}
           maxLength={longestPrompt}
           minRows={2}
           maxRows={12}

@@ -29,6 +29,7 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
   const draft = useAgentDraft(undefined, store ?? undefined)
   const { pending, error, clearError, run } = useAction()
   const [fieldError, setFieldError] = useState<string | null>(null)
+  const [hadInstructions] = useState(draft.instructions !== '')
   const isTooLong = name.length > longestName
   const input = isTooLong || !store ? null : draft.inputFor('new', name)
   const problem = error ?? fieldError
@@ -42,8 +43,10 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
       id = (await store.saveAgent(input)).id
       keptValuesOf(store).delete(keptAgentDraft)
     }, 'The agent could not be created.')
-    // Whoever has left the form meanwhile stays where they are.
-    if (isOpen && id !== undefined) onCreated(id)
+    if (id === undefined) return
+    if (isOpen) onCreated(id)
+    // Whoever has left the form meanwhile stays where they are, and begins the next agent without this name.
+    else onNameChange('')
   }
   return (
     <form onSubmit={(event) => void create(event)} className="flex flex-col gap-6">
@@ -71,7 +74,7 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
       ) : (
         status
       )}
-      <Collapsible.Root defaultOpen={draft.instructions !== ''} data-sensitive>
+      <Collapsible.Root defaultOpen={hadInstructions} data-sensitive>
         <Collapsible.Trigger variant="inline" chevron>
           Instructions
         </Collapsible.Trigger>

@@ -14,7 +14,7 @@ export function useUiActions(conversation: ConversationClient, agentName: string
     conversation.subscribeCheckpoints,
     () => conversation.getControlSnapshot().uiAction,
   )
-  // Behind an agent of this computer it goes on, but must not take the keyboard from the person there.
+  // Behind an agent of this computer it goes on, but must not take the keyboard from the person there, nor come up later.
   const isHidden = useShell((snapshot) => snapshot.localSurface)
   const show = useEffectEvent(async (action: unknown, signal: AbortSignal) => {
     const options = { label: agentName, data, openSettings }
@@ -22,8 +22,9 @@ export function useUiActions(conversation: ConversationClient, agentName: string
     if (!signal.aborted) signal.addEventListener('abort', runUiAction(action, options))
   })
   useEffect(() => {
-    if (!uiAction || isHidden || shown.has(uiAction.id)) return
+    if (!uiAction || shown.has(uiAction.id)) return
     shown.add(uiAction.id)
+    if (isHidden) return
     const end = new AbortController()
     // The agent has said in words what it meant to show.
     show(uiAction.action, end.signal).catch(() => undefined)

@@ -9,14 +9,14 @@ export function focusPlace(place: HTMLElement): void {
     borrower = place
     place.tabIndex = -1
     place.style.outline = 'none'
-    place.addEventListener(
-      'blur',
-      () => {
-        place.removeAttribute('tabindex')
-        place.style.outline = ''
-      },
-      { once: true },
-    )
+    const onBlur = () => {
+      // Only the window was left: the place has the focus again when the person comes back.
+      if (document.activeElement === place) return
+      place.removeEventListener('blur', onBlur)
+      place.removeAttribute('tabindex')
+      place.style.outline = ''
+    }
+    place.addEventListener('blur', onBlur)
   }
   place.focus({ preventScroll: true })
 }

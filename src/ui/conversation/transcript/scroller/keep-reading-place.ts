@@ -9,13 +9,16 @@ interface Place {
   readonly height: number
 }
 
-function placeIn(container: HTMLElement): Place | null {
+function placeOf(row: Element, container: HTMLElement): Place {
+  const { top, height } = row.getBoundingClientRect()
+  return { row, above: container.getBoundingClientRect().top - top, height }
+}
+
+function rowIn(container: HTMLElement): Element | null {
   const { top, left, width, height } = container.getBoundingClientRect()
   for (let y = 1; y < height; y += searchStep) {
     const row = document.elementFromPoint(left + width / 2, top + y)?.closest('[data-message-id]')
-    if (!row || !container.contains(row)) continue
-    const place = row.getBoundingClientRect()
-    return { row, above: top - place.top, height: place.height }
+    if (row && container.contains(row)) return row
   }
   return null
 }
@@ -28,12 +31,22 @@ export function keepReadingPlace(container: HTMLElement, isAtEnd: () => boolean)
   let { clientWidth } = container
   let place: Place | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  const remember = () => {
+    const row = isAtEnd() ? null : rowIn(container)
+    if (place && place.row !== row) sizes.unobserve(place.row)
+    place = row && placeOf(row, container)
+    if (row) sizes.observe(row)
+  }
   const onScroll = () => {
     clearTimeout(timer)
-    timer = setTimeout(() => (place = isAtEnd() ? null : placeIn(container)), restMs)
+    timer = setTimeout(remember, restMs)
   }
   const sizes = new ResizeObserver(() => {
-    if (container.clientWidth === clientWidth) return
+    if (container.clientWidth === clientWidth) {
+      // An answer grows while somebody reads its beginning.
+      if (place?.row.isConnected) place = placeOf(place.row, container)
+      return
+    }
     clientWidth = container.clientWidth
     if (clientWidth === 0 || !place?.row.isConnected || isAtEnd()) return
     const { top, height } = place.row.getBoundingClientRect()

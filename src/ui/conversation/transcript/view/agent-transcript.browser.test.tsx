@@ -330,6 +330,41 @@ test('a reader keeps the place while lines break anew', async () => {
   }
 })
 
+test('a reader keeps the place in an answer that has grown since, in a narrower view and after a hidden one', async () => {
+  const reply = (length: number): PresentedMessage => {
+    const text = Array.from({ length }, (_, index) => `${index}: ${words.repeat(3)}`).join('\n\n')
+    return { id: 'reply', role: 'assistant', text, streaming: true }
+  }
+  const past = history(0, 10)
+  const { view, update, rowCount, topOf } = show([...past, reply(30)])
+  await expect.poll(rowCount).toBe(11)
+  await frames(5)
+  view.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }))
+  view.scrollTop += topOf('reply') - view.getBoundingClientRect().top + 400
+  await frames(20)
+  const firstInView = () =>
+    [...view.querySelectorAll('[data-message-id=reply] p')].findIndex((each) => each.getBoundingClientRect().bottom > 1)
+  const read = firstInView()
+  expect(read).toBeGreaterThan(1)
+  onTestFinished(() => document.body.removeAttribute('style'))
+
+  update([...past, reply(90)])
+  await frames(20)
+  expect(firstInView()).toBe(read)
+  document.body.style.width = `${document.body.clientWidth - 40}px`
+  await frames(3)
+  expect(Math.abs(firstInView() - read)).toBeLessThanOrEqual(1)
+
+  const before = firstInView()
+  document.body.style.display = 'none'
+  await frames(20)
+  update([...past, reply(200)])
+  await frames(20)
+  document.body.style.display = ''
+  await frames(20)
+  expect(Math.abs(firstInView() - before)).toBeLessThanOrEqual(1)
+})
+
 test('a view that fails leaves the text of its message, and all others', () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const fail = () => {

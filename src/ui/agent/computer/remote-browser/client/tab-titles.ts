@@ -8,6 +8,7 @@ const delayMs = 700
  */
 export function createTitleReader({ call, getSnapshot, patch, isClosed }: ClientContext): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  let isAskedAgain = false
 
   async function read(): Promise<void> {
     const { targetInfos } = await call('Target.getTargets')
@@ -20,10 +21,15 @@ export function createTitleReader({ call, getSnapshot, patch, isClosed }: Client
     if (named.some((tab, index) => tab !== tabs[index])) patch({ tabs: named })
   }
 
-  return () => {
+  function readLater(): void {
+    isAskedAgain = timer !== undefined
     timer ??= setTimeout(() => {
       timer = undefined
-      if (!isClosed()) read().catch(() => undefined)
+      if (isClosed()) return
+      read().catch(() => undefined)
+      // What has begun to load meanwhile may have no title yet.
+      if (isAskedAgain) readLater()
     }, delayMs)
   }
+  return readLater
 }
