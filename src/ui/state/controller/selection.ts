@@ -12,7 +12,7 @@ import { detachCache } from './detach-cache.ts'
 import type { FallbackRefresh } from './fallback-refresh.ts'
 import { saveQuietly } from './local-save.ts'
 import type { RefuseAgent } from './lose-agent.ts'
-import type { ConversationOpener } from './open-conversation.ts'
+import { type ConversationOpener, saveRecentConversation } from './open-conversation.ts'
 import { isAccessRefused, isDraining, isStarting, refreshFailed } from './refresh-rules.ts'
 import { refusalText } from './reply-error.ts'
 import { closedScreens } from './snapshot.ts'
@@ -55,6 +55,8 @@ export function createSelection(
     const left = currentDraft(state)
     // The draft is saved as it was before the conversation closes, with the message that may still be on its way.
     if (left) void saveLeftDraft(left)
+    // A reply that is under way has come in pieces, which are not saved one by one.
+    if (state.conversation?.client.getSnapshot().active) saveRecentConversation(state)
     const selection = ++state.selection
     const closed = closeConversation(state)
     state.agentId = agentId

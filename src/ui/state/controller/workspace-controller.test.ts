@@ -277,6 +277,19 @@ test('a message goes out although the person opens another conversation at once'
   expect(workspace.getSnapshot()).toMatchObject({ text: '', held: null })
 })
 
+test('the part of a reply that has come is there again after a look at another agent, also offline', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a')
+  const lastText = () => workspace.getSnapshot().conversation?.messages.at(-1)?.text
+  service.emit('agent_a', 'delta', { run_id: 'run_1', seq: 1, delta_text: 'The ferry leaves' })
+  await vi.waitFor(() => expect(lastText()).toBe('The ferry leaves'))
+  service.play(lineCut)
+  await workspace.selectAgent('agent_b')
+  await workspace.selectAgent('agent_a')
+  expect(lastText()).toBe('The ferry leaves')
+})
+
 test('messages that were written offline arrive while the person is with another agent, or are given back', async () => {
   const service = createScriptedService(['agent_a', 'agent_b', 'agent_c'])
   const workspace = await open(service)
