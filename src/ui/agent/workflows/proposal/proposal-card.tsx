@@ -131,7 +131,8 @@ function SaveButton({
       disabled={disabled}
       focusableWhenDisabled
       className={mergeClassNames('mt-3', buttonLooks[look])}
-      onClick={onClick}
+      // Once saved, the same button turns the workflow on, which a double click must not do too.
+      onClick={(event) => event.detail < 2 && onClick()}
     >
       {label}
     </Button>
