@@ -116,8 +116,7 @@ export function ActivityButton({ active, running = 0, onPrepare, children }: Act
 
 /** Keeps them, so that the next start can show them at once. */
 function useConversationSubagents(data: WorkspaceCache, agentId: string, conversationId: string) {
-  const current = useSubagentActivityOf(agentId)
-  const subagents = current?.conversationId === conversationId ? current : undefined
+  const subagents = useSubagentActivityOf(agentId, conversationId)
   const [generation] = useState(() => data.viewGeneration(agentId))
   useEffect(() => {
     if (!subagents || subagents.accessDenied) return

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { TavApiError } from '#shared/api-error.ts'
+import { workspaceViewKey } from '#shared/keys.ts'
 import type { SubagentsPage } from '#ui/state/api/clients/workspace.ts'
 import { createTestClock } from '#ui/state/delivery/test-clock.ts'
 import { createSubagentTracker } from './subagent-tracker.ts'
@@ -95,11 +96,20 @@ test('a failed read keeps what is known; a refused agent loses it', async () => 
   expect(denied).toEqual(['a1'])
 })
 
-test('another conversation of the same agent starts without the helpers of the first', async () => {
-  const { tracker, service } = track()
+test('a thread has helpers of its own, and those of the main conversation are still told', async () => {
+  const { tracker, service, wait, reads } = track()
   service.answer = () => ({ subagents: [row('s1')], judging: true })
   tracker.focus('a1', 'main')
   await settled()
   tracker.focus('a1', 't1')
-  expect(tracker.getSnapshot().a1).toBeUndefined()
+  const thread = workspaceViewKey('a1', 't1')
+  expect(tracker.getSnapshot()).toMatchObject({ a1: { running: 1 } })
+  expect(tracker.getSnapshot()[thread]).toBeUndefined()
+  service.answer = () => ({ subagents: [], judging: false })
+  await settled()
+  reads.length = 0
+  await wait(30_000)
+  expect(reads.map(({ conversationId }) => conversationId).toSorted()).toEqual(['main', 't1'])
+  tracker.focus('a2')
+  expect(tracker.getSnapshot()[thread]).toBeUndefined()
 })

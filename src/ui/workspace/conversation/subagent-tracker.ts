@@ -1,6 +1,7 @@
 import { dequal } from 'dequal/lite'
 import { isAccessLost } from '#shared/api-error.ts'
 import { type Clock, systemClock } from '#shared/clock.ts'
+import { mainConversation, readConversationKey, workspaceViewKey } from '#shared/keys.ts'
 import { type ReadableStore, createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { Subagent } from '#ui/state/api/clients/workspace.ts'
@@ -19,6 +20,7 @@ export interface SubagentActivity {
   readonly stale?: boolean
 }
 
+/** By `workspaceViewKey`, so that an agent's id leads to its main conversation. */
 export type SubagentSnapshot = Readonly<Record<string, SubagentActivity>>
 
 export interface SubagentTracker extends ReadableStore<SubagentSnapshot> {
@@ -43,83 +45,100 @@ export function createSubagentTracker(
   const deniedListeners = new Set<(agentId: string) => void>()
   const waiting = new Map<string, () => void>()
   const reading = new Map<string, AbortController>()
-  let focused: { agentId: string; conversationId: string; active: boolean } | null = null
+  let focused: { key: string; agentId: string; active: boolean } | null = null
   let isVisible = true
   let isDisposed = false
 
-  const entryOf = (agentId: string): SubagentActivity | undefined => store.getSnapshot()[agentId]
+  const entryOf = (key: string): SubagentActivity | undefined => store.getSnapshot()[key]
+  const placeOf = (key: string) => readConversationKey(key) ?? { agentId: key, conversationId: mainConversation }
+  /** Beside a thread on the screen, the roster still tells of the agent's main conversation. */
+  const isFollowed = (key: string): boolean => key === focused?.key || key === focused?.agentId
 
-  function put(agentId: string, entry: SubagentActivity | null): void {
-    const { [agentId]: known = null, ...others } = store.getSnapshot()
+  function put(key: string, entry: SubagentActivity | null): void {
+    const { [key]: known = null, ...others } = store.getSnapshot()
     if (dequal(known, entry)) return
-    store.set(entry ? { ...others, [agentId]: entry } : others)
+    store.set(entry ? { ...others, [key]: entry } : others)
   }
 
-  function stopWaiting(agentId: string): void {
-    waiting.get(agentId)?.()
-    waiting.delete(agentId)
+  function stopWaiting(key: string): void {
+    waiting.get(key)?.()
+    waiting.delete(key)
   }
 
-  function halt(agentId: string): void {
-    stopWaiting(agentId)
-    reading.get(agentId)?.abort()
-    reading.delete(agentId)
+  function halt(key: string): void {
+    stopWaiting(key)
+    reading.get(key)?.abort()
+    reading.delete(key)
   }
 
   function haltAll(): void {
-    for (const agentId of [...waiting.keys(), ...reading.keys()]) halt(agentId)
+    for (const key of [...waiting.keys(), ...reading.keys()]) halt(key)
   }
 
-  function schedule(agentId: string): void {
-    stopWaiting(agentId)
-    const entry = entryOf(agentId)
+  function schedule(key: string): void {
+    stopWaiting(key)
+    const entry = entryOf(key)
     const isRunning = (entry?.running ?? 0) > 0
-    const isFocused = focused?.agentId === agentId
-    if (isDisposed || !isVisible || (!isFocused && !isRunning)) return
-    const isBusy = isFocused && (focused?.active || isRunning || entry?.judging)
+    if (isDisposed || !isVisible || (!isFollowed(key) && !isRunning)) return
+    const isBusy = focused?.key === key && (focused.active || isRunning || entry?.judging)
     const pauseMs = isBusy ? busyPauseMs : idlePauseMs
     waiting.set(
-      agentId,
-      clock.after(pauseMs, () => void poll(agentId)),
+      key,
+      clock.after(pauseMs, () => void poll(key)),
     )
   }
 
-  function failed(agentId: string, conversationId: string, error: unknown): void {
+  function failed(key: string, error: unknown): void {
+    const { agentId, conversationId } = placeOf(key)
     const accessDenied = isAccessLost(error)
     if (accessDenied) for (const listener of [...deniedListeners]) listener(agentId)
-    const known = entryOf(agentId)
+    const known = entryOf(key)
     // Of another agent only its running helpers are followed. They go on while the line is cut.
-    if (focused?.agentId !== agentId && (accessDenied || !known)) return put(agentId, null)
+    if (!isFollowed(key) && (accessDenied || !known)) return put(key, null)
     if (accessDenied || !known) {
       const nothing = { conversationId, rows: [], running: 0, judging: false, unavailable: true }
-      put(agentId, accessDenied ? { ...nothing, accessDenied } : nothing)
-    } else if (!known.unavailable && !known.stale) put(agentId, { ...known, stale: true })
+      put(key, accessDenied ? { ...nothing, accessDenied } : nothing)
+    } else if (!known.unavailable && !known.stale) put(key, { ...known, stale: true })
   }
 
-  async function poll(agentId: string): Promise<void> {
-    const conversationId = focused?.agentId === agentId ? focused.conversationId : entryOf(agentId)?.conversationId
-    if (conversationId === undefined || isDisposed) return
-    halt(agentId)
+  async function poll(key: string): Promise<void> {
+    if (isDisposed) return
+    halt(key)
     const run = new AbortController()
-    reading.set(agentId, run)
+    reading.set(key, run)
+    const place = placeOf(key)
     try {
-      const answer = await api.subagents({ organizationId, agentId, conversationId, signal: run.signal })
+      const answer = await api.subagents({ organizationId, ...place, signal: run.signal })
       if (run.signal.aborted) return
       const { subagents: rows, judging } = answer
-      put(agentId, { conversationId, rows, judging, running: rows.filter(({ active }) => active).length })
+      const running = rows.filter(({ active }) => active).length
+      put(key, { conversationId: place.conversationId, rows, judging, running })
     } catch (error) {
       if (run.signal.aborted) return
-      failed(agentId, conversationId, error)
+      failed(key, error)
     }
-    reading.delete(agentId)
-    schedule(agentId)
+    reading.delete(key)
+    schedule(key)
+  }
+
+  function pollFocused(): void {
+    if (focused) for (const key of new Set([focused.key, focused.agentId])) void poll(key)
   }
 
   function pollAll(): void {
-    const running = Object.entries(store.getSnapshot()).flatMap(([agentId, entry]) =>
-      entry.running > 0 ? [agentId] : [],
-    )
-    for (const agentId of new Set([...(focused ? [focused.agentId] : []), ...running])) void poll(agentId)
+    pollFocused()
+    for (const [key, { running }] of Object.entries(store.getSnapshot())) {
+      if (running > 0 && !isFollowed(key)) void poll(key)
+    }
+  }
+
+  /** What the helpers of a thread do shows only beside it. */
+  function leave(key: string, agentId: string): void {
+    if (key !== agentId) {
+      halt(key)
+      put(key, null)
+    }
+    schedule(agentId)
   }
 
   return {
@@ -129,19 +148,13 @@ export function createSubagentTracker(
       deniedListeners.add(listener)
       return () => void deniedListeners.delete(listener)
     },
-    focus(agentId, conversationId = 'main', active = false) {
+    focus(agentId, conversationId = mainConversation, active = false) {
       const before = focused
-      focused = agentId === null ? null : { agentId, conversationId, active }
-      if (focused) {
-        const known = entryOf(focused.agentId)
-        if (known && known.conversationId !== conversationId) put(focused.agentId, null)
-      }
-      if (before && before.agentId !== agentId) schedule(before.agentId)
-      if (focused && isVisible) void poll(focused.agentId)
+      focused = agentId === null ? null : { key: workspaceViewKey(agentId, conversationId), agentId, active }
+      if (before && before.key !== focused?.key) leave(before.key, before.agentId)
+      if (isVisible) pollFocused()
     },
-    refresh() {
-      if (focused) void poll(focused.agentId)
-    },
+    refresh: pollFocused,
     setVisible(visible) {
       if (isVisible === visible) return
       isVisible = visible

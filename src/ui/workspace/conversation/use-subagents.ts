@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
+import { workspaceViewKey } from '#shared/keys.ts'
 import { sessionKey } from '../scope.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { subagentTrackerFor } from './shared-subagent-tracker.ts'
@@ -16,16 +17,17 @@ function useTracker(): SubagentTracker | null {
   )
 }
 
-/** What the helpers of the agents are doing, by agent. */
+/** What the helpers of the agents are doing, by `workspaceViewKey`. */
 export function useSubagentActivity(): SubagentSnapshot {
   const tracker = useTracker()
   return useSyncExternalStore(tracker?.subscribe ?? noSubscription, () => tracker?.getSnapshot() ?? nobody)
 }
 
-/** Those of one agent, as long as somebody watches them. */
-export function useSubagentActivityOf(agentId: string): SubagentActivity | undefined {
+/** Those of one conversation, as long as somebody watches them. */
+export function useSubagentActivityOf(agentId: string, conversationId: string): SubagentActivity | undefined {
   const tracker = useTracker()
-  return useSyncExternalStore(tracker?.subscribe ?? noSubscription, () => tracker?.getSnapshot()[agentId])
+  const key = workspaceViewKey(agentId, conversationId)
+  return useSyncExternalStore(tracker?.subscribe ?? noSubscription, () => tracker?.getSnapshot()[key])
 }
 
 const noSubscription = () => () => undefined

@@ -16,9 +16,8 @@ export interface ConversationThreadsProps {
 /** What the agent has begun in the open conversation. Until that is known, as it was last: so nothing in the header moves. */
 export function ConversationThreads({ data, agentId, conversationId }: ConversationThreadsProps) {
   const panel = useSidePanel()
-  const current = useSubagentActivityOf(agentId)
+  const now = useSubagentActivityOf(agentId, conversationId)
   const lastRows = useRow(data.activityThreads, workspaceViewKey(agentId, conversationId))?.rows
-  const now = current?.conversationId === conversationId ? current : undefined
   if (now?.accessDenied) return null
   return (
     <ThreadsMenu

@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import { mainConversation } from '#shared/keys.ts'
-import { useWorkspace } from '#ui/state/workspace-context.ts'
+import { mainConversation, workspaceViewKey } from '#shared/keys.ts'
+import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useSubagentActivity } from '../../conversation/use-subagents.ts'
 import type { AttentionDigest } from '../digest.ts'
 import { useMission } from '../mission-context.ts'
@@ -20,6 +20,7 @@ export function AgentMapHost({ digest, onOpenAgent, onOpenThread }: AgentMapHost
   const { triage } = useMission()
   const { organizationId } = triage
   const subagents = useSubagentActivity()
+  const conversationId = useShell((snapshot) => snapshot.conversationId)
   const [loader] = useState(() =>
     createThreadsLoader((agentId, signal) =>
       api.conversations.threads({ organizationId, agentId, conversationId: mainConversation, signal }),
@@ -45,9 +46,15 @@ export function AgentMapHost({ digest, onOpenAgent, onOpenThread }: AgentMapHost
   const threads = useMemo<ThreadsByAgent>(
     () =>
       Object.fromEntries(
-        Object.entries(read).map(([agentId, entry]) => [agentId, withLiveRows(entry, subagents[agentId])]),
+        Object.entries(read).map(([agentId, entry]) => [
+          agentId,
+          [agentId, workspaceViewKey(agentId, conversationId)].reduce(
+            (known, key) => withLiveRows(known, subagents[key]),
+            entry,
+          ),
+        ]),
       ),
-    [read, subagents],
+    [read, subagents, conversationId],
   )
   return (
     <AgentMap
