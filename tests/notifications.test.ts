@@ -42,6 +42,15 @@ test('a click on a notification opens its conversation, also when the desktop wa
   server.click(1)
   await page.getByRole('heading', { name: 'Pricing Watch', level: 1 }).waitFor()
   await page.locator('[aria-label="Message Pricing Watch"]:focus').waitFor()
+
+  // In a narrow window the agent's panel covers its conversation.
+  await page.setViewportSize({ width: 760, height: 560 })
+  await page.getByRole('button', { name: 'Toggle workspace for Pricing Watch' }).click()
+  await page.getByRole('complementary').waitFor()
+  expect(await call(application, 'notifyAgent', { ...notification, messageId: 'msg_newer' })).toBe(true)
+  await eventually(() => expect(server.received).toHaveLength(2))
+  server.click(2)
+  await page.locator('[aria-label="Message Pricing Watch"]:focus').waitFor()
   server.stop()
 })
 

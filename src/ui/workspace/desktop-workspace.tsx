@@ -25,8 +25,9 @@ import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.
 import { sessionKey } from './scope.ts'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
-import { SidePanelProvider, useSidePanelView } from './side-panel/side-panel-context.ts'
+import { SidePanelProvider, useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
 import { besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
+import { isNarrowWindow } from './side-panel/use-close-panel.ts'
 import { workspaceScreens } from './screens.ts'
 import { closeStore } from './store/close-store.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
@@ -75,6 +76,7 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const hasLocalAgents = useShell((snapshot) => snapshot.localAgentsEnabled)
   const local = useLocalAgentsCode()
   const hosted = useHostedCodexCode()
+  const sidePanel = useSidePanel()
   const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
@@ -84,10 +86,11 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
     () =>
       pageBridge.onNavigation?.(({ target }) => {
         setIsCommandMenuOpen(false)
+        if (target && isNarrowWindow()) sidePanel.uncover(target.agentId)
         // A dialog that was open gives its focus back first.
         requestAnimationFrame(() => focusComposer(target?.agentId))
       }),
-    [],
+    [sidePanel],
   )
   useAppShortcuts((shortcut) => {
     if (!isCommandMenuOpen && isAnswerAwaited()) return

@@ -14,6 +14,8 @@ export interface SidePanel {
   /** Without `agentId`, for the agent that is shown. */
   open(agentId?: string): void
   close(): void
+  /** Of an agent whose conversation is to be seen, in a window that has room for only one of them. */
+  uncover(agentId: string): void
   /** Chooses the view, whether or not the panel is open. */
   showView(view: InspectorViewKey, agentId?: string): void
   /** Opens the panel on this view, and takes the person there. */
@@ -53,6 +55,13 @@ export function createSidePanel(
       // The person may be with another agent by then.
       const key = sidePanelKey(workspace.getShellSnapshot())
       panelExit.leave(() => key && store.remember(key, { open: false }, closedPanel))
+    },
+    uncover(agentId) {
+      const snapshot = workspace.getShellSnapshot()
+      const hide = () => remember({ open: false }, agentId)
+      // Only what is open now has something to finish first.
+      if (sidePanelKey(snapshot) === sidePanelKey(snapshot, agentId)) panelExit.leave(hide)
+      else hide()
     },
     showView,
     openView(view, agentId) {
