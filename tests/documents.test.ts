@@ -10,13 +10,17 @@ const textOf = (page: Page) => page.getByRole('textbox', { name: 'Document' })
 const documentOf = (house: House) => house.service.state.organizations[0]!.documents[0]!
 const saves = (house: House) => house.service.log.find('PUT /draft')
 
+async function openStormPage(page: Page) {
+  await page.getByRole('link', { name: 'The storm page' }).click()
+  await textOf(page).getByText('Night guests').waitFor()
+  await eventually(async () => expect(await textOf(page).getAttribute('contenteditable')).toBe('true'))
+}
+
 async function openStormDays(application: Application) {
   const { page } = application
   await call(application, 'signIn')
   await agent(page, 'Moss').click()
-  await page.getByRole('link', { name: 'The storm page' }).click()
-  await textOf(page).getByText('Night guests').waitFor()
-  await eventually(async () => expect(await textOf(page).getAttribute('contenteditable')).toBe('true'))
+  await openStormPage(page)
 }
 
 async function buildDocumentHouse(): Promise<House> {
@@ -32,7 +36,16 @@ test('a person and an agent write one document', async () => {
   const house = await buildDocumentHouse()
   const application = await house.start()
   const { page } = application
-  await openStormDays(application)
+  await call(application, 'signIn')
+  await agent(page, 'Moss').click()
+  await page.getByRole('button', { name: 'Toggle workspace for Moss' }).click()
+  const panel = page.locator('#desktop-agent-side-panel')
+  await panel.waitFor()
+  await page.getByRole('button', { name: 'Open browser' }).click()
+  await panel.waitFor({ state: 'detached' })
+  await openStormPage(page)
+  // It does not keep to the width of what it replaces.
+  expect((await panel.boundingBox())!.width).toBeGreaterThan(450)
   const document = documentOf(house)
   const [before] = document.versions.slice(-1)
 

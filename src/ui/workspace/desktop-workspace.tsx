@@ -1,4 +1,4 @@
-import { type ComponentProps, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { type ComponentProps, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
@@ -22,7 +22,7 @@ import { focusComposer } from './conversation/composer-focus.ts'
 import { ConversationSection } from './conversation/conversation-section.tsx'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
-import { sessionKey } from './scope.ts'
+import { documentScopeKey, sessionKey } from './scope.ts'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
 import { SidePanelProvider, useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
@@ -45,6 +45,7 @@ const AgentHost = lateComponent(async () => (await import('./side-panel/agent-ho
 /** The first view does without them, and comes sooner. */
 const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'), { isFirst: true })
 const useHostedCodexCode = lateCode(() => import('./hosted-codex/started-hosted-codex.tsx'))
+const useDocumentsCode = lateCode(() => import('#ui/conversation/documents/frame/open-documents.ts'))
 
 const platform = pageBridge.appInfo?.platform
 
@@ -139,6 +140,18 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   )
 }
 
+const noSubscription = () => () => undefined
+
+/** Whether a document is open in the side panel, or will be once that opens. */
+function useHasDocument(): boolean {
+  const documents = useDocumentsCode()?.openDocuments
+  const place = useShell(documentScopeKey)
+  return useSyncExternalStore(
+    documents?.subscribe ?? noSubscription,
+    () => place !== null && documents?.getSnapshot().has(place) === true,
+  )
+}
+
 /** Gives the panes their widths. What stands in them is not rendered again when these change. */
 function Panes(props: ComponentProps<'div'>) {
   const data = useShell((snapshot) => snapshot.data)
@@ -146,10 +159,12 @@ function Panes(props: ComponentProps<'div'>) {
   const { isShown: hasBrowser } = useBrowserState()
   const hasPanel = useSidePanelView()?.open
   const borrowedWidth = useBorrowedWidth(hasPanel ? 'inspector' : hasBrowser ? 'browser' : null, savedWidths)
+  // A document needs more room than what stood there before.
+  const keepsOwnWidth = useHasDocument() && hasPanel
   return (
     <div
       {...props}
-      style={paneWidthVariables({ ...savedWidths, ...borrowedWidth })}
+      style={paneWidthVariables(keepsOwnWidth ? savedWidths : { ...savedWidths, ...borrowedWidth })}
       className="relative flex h-full min-h-0 w-full overflow-hidden data-resizing:cursor-col-resize data-resizing:select-none"
     />
   )
