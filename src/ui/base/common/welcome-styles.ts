@@ -26,7 +26,7 @@ export const welcomeBrandTokens = {
 
 export const welcomeLayoutStyles = {
   screen:
-    'grid h-full grid-rows-[minmax(0,1fr)] grid-cols-[minmax(25rem,0.88fr)_1.12fr] overflow-hidden bg-bg text-fg selection:bg-fg selection:text-bg max-[900px]:grid-cols-[1.15fr_0.85fr] max-[720px]:grid-cols-1',
+    'grid h-full grid-rows-[minmax(0,1fr)] grid-cols-[minmax(25rem,0.88fr)_1.12fr] overflow-clip bg-bg text-fg selection:bg-fg selection:text-bg max-[900px]:grid-cols-[1.15fr_0.85fr] max-[720px]:grid-cols-1',
   // Scrolls in a low window, so that nothing in it is out of reach.
   entry: 'relative z-1 flex min-w-0 flex-col overflow-y-auto px-10 py-8 *:shrink-0',
   headline: 'text-[clamp(1.875rem,2.5vw,2.25rem)] leading-[1.12] font-semibold tracking-[-0.03em]',
