@@ -6,6 +6,24 @@ import { render } from '#ui/base/kit/testing/render.tsx'
 import { MessageComposer } from './message-composer.tsx'
 import type { ComposerDraft } from './send-rules.ts'
 
+test('a draft goes on at its end, also before the editor is there', async () => {
+  let text = 'Please delete '
+  render(
+    <MessageComposer
+      agentName="Moss"
+      draft={{ text }}
+      loadCommands={async () => []}
+      onSubmit={() => undefined}
+      onChange={(update) => ({ text } = update({ text }))}
+    />,
+  )
+  const field = page.getByRole('textbox', { name: 'Message Moss' }).element() as HTMLElement
+  expect(field.tagName).toBe('TEXTAREA')
+  field.focus()
+  await userEvent.keyboard('!')
+  expect(text).toBe('Please delete !')
+})
+
 test('the editor goes on where somebody is writing already, and nothing moves', async () => {
   let text = ''
   function Owner() {

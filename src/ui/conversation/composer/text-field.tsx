@@ -43,6 +43,8 @@ export function MessageTextField(props: Omit<ComposerMentionInputProps, 'takeOve
   })
   const keepPlace = useCallback((field: HTMLTextAreaElement | null) => {
     if (!field) return
+    // The browser would begin before the draft.
+    field.setSelectionRange(field.value.length, field.value.length)
     return () => {
       place.current = document.activeElement === field ? [field.selectionStart, field.selectionEnd] : null
     }
