@@ -15,11 +15,17 @@ export function openDocument(
 ): void {
   if (documentPlace === null) return
   const { me } = workspace.getShellSnapshot()
+  const userId = () => {
+    const { session } = workspace.getShellSnapshot()
+    return session.state === 'signed_in' ? session.userId : null
+  }
+  const viewerId = userId()
   const source = documentSource({
     documents: api.documents,
     organizationId,
     page,
     viewer: { id: me?.id ?? documentPlace, name: me?.name?.trim() || 'Someone' },
+    isViewerSignedIn: () => userId() === viewerId,
     agentName: agent.name,
   })
   if (openDocuments.getSnapshot().get(documentPlace)?.source.id === source.id) return

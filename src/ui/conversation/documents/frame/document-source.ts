@@ -81,6 +81,7 @@ export interface DocumentSourceOptions {
   readonly organizationId: string
   readonly page: DocumentPage
   readonly viewer: { readonly id: string; readonly name: string }
+  readonly isViewerSignedIn: () => boolean
   readonly agentName?: string
 }
 
@@ -97,6 +98,8 @@ export function documentSource(options: DocumentSourceOptions): DocumentSource {
     start: versionOf(page, agentName),
     canEdit,
     async saveDraft(content, revision) {
+      // What could not be saved outlives the sign-in, and would be saved as the next person's.
+      if (!options.isViewerSignedIn()) throw new Error(`Sign in as ${viewer.name} to save this.`)
       try {
         return await documents.saveDraft({ ...call, body: { content, revision } })
       } catch (error) {

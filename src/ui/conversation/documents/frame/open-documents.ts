@@ -52,7 +52,11 @@ export function createOpenDocuments(): OpenDocuments {
     open: (place, source) =>
       change((documents) => {
         const left = [...documents].find(([, each]) => each.source.id === source.id && isUnsaved(each))
-        if (left) documents.delete(left[0])
+        if (left) {
+          documents.delete(left[0])
+          // Whatever kept it from being saved may be over, such as the end of a sign-in.
+          void left[1].saver.retry()
+        }
         const before = documents.get(place)
         if (before && isUnsaved(before)) documents.set(before.source.id, before)
         documents.set(place, left?.[1] ?? create(source))
