@@ -1,4 +1,4 @@
-import { isConflict } from '#shared/api-error.ts'
+import { isApiStatus, isConflict } from '#shared/api-error.ts'
 import { singleFlight } from '#shared/single-flight.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { closeConversation } from './close-conversation.ts'
@@ -86,7 +86,8 @@ export function createDeletion(
           if (state.agentId === agentId) await selectAgent(agentId, { keepScreens: true })
           await cache.agents.utils.refetch()
         }
-        throw error
+        // An earlier try may have counted although its answer was lost, or somebody else was faster.
+        if (!isApiStatus(error, 404)) throw error
       }
       if (!isCurrent({ cache })) return
       state.history.forget(agentId)

@@ -507,6 +507,15 @@ test('a deleted agent leaves the screen at once, and its cached data when the cl
   expect(service.stored('drafts').some(({ id }) => id.includes('agent_a'))).toBe(false)
 })
 
+test('an agent whose deletion lost its answer is gone at the second try', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(once('DELETE', (_, answer) => (answer(), lineCut())))
+  await expect(workspace.deleteAgent('agent_a', 1)).rejects.toThrow()
+  await workspace.deleteAgent('agent_a', 1)
+  expect(workspace.getSnapshot().page?.selected_agent?.id).toBe('agent_b')
+})
+
 test('whoever tries again to delete a changed agent means it as it is now', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
