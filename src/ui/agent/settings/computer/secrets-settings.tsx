@@ -55,6 +55,19 @@ function EnvironmentVariables() {
     return isSaved
   }
 
+  async function remove(name: string): Promise<void> {
+    const done = 'Secret removed'
+    if (await change(name, { value: null }, done)) return
+    const failure = control.getSnapshot().error
+    // It may be gone although no answer came, and the next try concerns what is there now.
+    await control.load(undefined, { quiet: true })
+    const left = control.getSnapshot().data?.variables
+    if (!left || left.some((variable) => variable.name === name))
+      throw new Error(failure ?? 'The secret could not be removed.')
+    control.forgetError()
+    setStatus(done)
+  }
+
   if (!data) {
     if (error) return <LoadFailure error={error} onRetry={() => void control.load()} />
     return (
@@ -105,10 +118,7 @@ function EnvironmentVariables() {
           variable={variable}
           disabled={pending}
           onReplace={() => edit(variable.name)}
-          onRemove={async () => {
-            const isRemoved = await change(variable.name, { value: null }, 'Secret removed')
-            if (!isRemoved) throw new Error(control.getSnapshot().error ?? 'The secret could not be removed.')
-          }}
+          onRemove={() => remove(variable.name)}
           onLimit={(setup_only) =>
             void change(
               variable.name,
