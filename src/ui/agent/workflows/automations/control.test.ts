@@ -149,6 +149,24 @@ test('a definition that somebody else overtook is saved over theirs once the per
   expect(again.state()).toMatchObject({ isOutdated: false, draft: '{}' })
 })
 
+test('a schedule whose change lost its answer is shown as it is now', async () => {
+  const schedule = (paused: boolean) => ({
+    id: 's',
+    key: 'primary',
+    paused,
+    can_pause: !paused,
+    schedule: { type: 'cron' },
+  })
+  const read = { schedules: [schedule(false)] }
+  const { control, held, state } = await openOn('a', {}, read)
+  const change = control.changeSchedule({ action: 'pause', schedule_key: 'primary' })
+  read.schedules = [schedule(true)]
+  held.at(-1)!.reject(new Error('Line cut'))
+  expect(await change).toEqual({ ok: false, error: 'Line cut' })
+  await settle()
+  expect(state()).toMatchObject({ error: 'Line cut', loading: false, automation: { schedules: [{ paused: true }] } })
+})
+
 test('a schedule goes back with what the person cannot see', () => {
   const before = record('a', {
     schedules: [

@@ -186,10 +186,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     }
   }
 
+  const loadAutomation = (automationKey: string) =>
+    loadWith(async (signal) => ({ automation: await api.automation({ ...call, automationKey, signal }) }))
+
   function show(automationKey: string): void {
     update({ error: null, openedRun: null })
     void loadRuns(automationKey)
-    void loadWith(async (signal) => ({ automation: await api.automation({ ...call, automationKey, signal }) }))
+    void loadAutomation(automationKey)
   }
 
   /** Shows the list from its first page. */
@@ -199,6 +202,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   }
 
   async function changeTrigger(
+    { action }: TriggerChange,
     isAllowed: (automation: Automation) => boolean,
     errors: 'scheduleErrors' | 'eventErrors',
     send: (automationKey: string) => Promise<Automation>,
@@ -217,6 +221,8 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       if (current === generation) {
         noteFailure(failure)
         update({ error, [errors]: failure instanceof TavApiError ? failure.errors : null, saving: false })
+        // It may have counted without an answer, or somebody else was faster. An editor keeps what was typed.
+        if (action !== 'save' && !isAccessLost(failure)) void loadAutomation(selected)
       }
       return { ok: false, error }
     }
@@ -335,12 +341,14 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     },
     changeSchedule: (body) =>
       changeTrigger(
+        body,
         (automation) => mayChangeSchedule(automation, body),
         'scheduleErrors',
         (automationKey) => api.changeAutomationSchedule({ ...call, automationKey, body }),
       ),
     changeEvent: (body) =>
       changeTrigger(
+        body,
         (automation) => mayChangeEvent(automation, body),
         'eventErrors',
         (automationKey) => api.changeAutomationEvent({ ...call, automationKey, body }),
