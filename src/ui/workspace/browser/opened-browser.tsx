@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect, useMemo } from 'react'
 import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { useRow } from '#ui/state/cache/use-collection.ts'
@@ -50,6 +51,7 @@ export function OpenedBrowser({ opening, isShown }: { opening: BrowserOpening; i
   }
   return (
     <aside
+      ref={keepFocusInside}
       id={isShown ? paneElementIds.browser : undefined}
       aria-label="Browser"
       hidden={!isShown}

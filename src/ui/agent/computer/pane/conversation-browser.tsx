@@ -1,5 +1,6 @@
-import { type Ref, useCallback, useImperativeHandle, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useCallback, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { normalizeWebUrl } from '#shared/web-address.ts'
+import { focusPlace } from '#ui/base/kit/core/focus-place.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import type { WorkspaceApi } from '#ui/state/api/clients/workspace.ts'
 import type { RemoteBrowserTab } from '#ui/state/cache/rows.ts'
@@ -310,9 +311,16 @@ export function ConversationBrowser({ api, data, organizationId, agentId, ...pro
   )
 }
 
-/** What is not shown stays as it is. */
-const Panel = ({ isShown, children }: { isShown: boolean; children: React.ReactNode }) => (
-  <div hidden={!isShown} className="flex min-h-0 flex-1 flex-col [&[hidden]]:hidden">
-    {children}
-  </div>
-)
+/** What is not shown stays as it is, and leaves the focus to the pane. */
+function Panel({ isShown, children }: { isShown: boolean; children: ReactNode }) {
+  const panel = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const { activeElement } = document
+    if (!isShown && panel.current?.contains(activeElement)) focusPlace(panel.current.parentElement!)
+  }, [isShown])
+  return (
+    <div ref={panel} hidden={!isShown} className="flex min-h-0 flex-1 flex-col [&[hidden]]:hidden">
+      {children}
+    </div>
+  )
+}

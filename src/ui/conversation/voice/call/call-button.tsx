@@ -40,9 +40,10 @@ export const CallButton = memo(function CallButton({
   const panel = useCallPanel(isShown)
   const label = `Call ${agentName}`
   const trigger = useRef<HTMLButtonElement>(null)
-  const hangUp = () => {
+  /** For buttons that go when they are pressed. */
+  const withFocusBack = (action: () => void) => () => {
     trigger.current?.focus({ preventScroll: true })
-    call.end()
+    action()
   }
   return (
     <>
@@ -65,7 +66,13 @@ export const CallButton = memo(function CallButton({
           />,
           triggerContainer,
         )}
-      {isShown && panel && <panel.CallPanel {...{ call, snapshot, label, agentName, avatar }} onEnd={hangUp} />}
+      {isShown && panel && (
+        <panel.CallPanel
+          {...{ call, snapshot, label, agentName, avatar }}
+          onEnd={withFocusBack(call.end)}
+          onDismissError={withFocusBack(call.dismissError)}
+        />
+      )}
     </>
   )
 })

@@ -19,12 +19,12 @@ export interface CallPanelProps {
   label: string
   agentName: string
   avatar: ReactNode
-  /** The person hangs up with the button, which then goes. */
   onEnd: () => void
+  onDismissError: () => void
 }
 
 /** The call that runs, or why the last one ended. */
-export function CallPanel({ call, snapshot, label, agentName, avatar, onEnd }: CallPanelProps) {
+export function CallPanel({ call, snapshot, label, agentName, avatar, onEnd, onDismissError }: CallPanelProps) {
   const isOn = isLive(snapshot)
   return (
     <>
@@ -48,7 +48,7 @@ export function CallPanel({ call, snapshot, label, agentName, avatar, onEnd }: C
           <p role="alert" className="min-w-0 flex-1 text-pretty">
             {snapshot.error}
           </p>
-          <IconButton icon={iconRegistry.X} label="Dismiss" size="compact-xs" onClick={call.dismissError} />
+          <IconButton icon={iconRegistry.X} label="Dismiss" size="compact-xs" onClick={onDismissError} />
         </div>
       ) : (
         snapshot.caption && (
