@@ -83,10 +83,8 @@ export function NewThreadPopover({
   align = 'end',
   open,
   onOpenChange,
-  onOpenLocalCodex,
   ...form
 }: NewThreadPopoverProps) {
-  const opener = useRef<HTMLButtonElement>(null)
   // It outlives the form, as the text does.
   const [choice, setChoice] = useState(noChoice)
   const preload = () => {
@@ -99,7 +97,7 @@ export function NewThreadPopover({
   }, [open, starter])
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
-      <PopoverTrigger ref={opener} render={trigger} onPointerEnter={preload} onFocus={preload} />
+      <PopoverTrigger render={trigger} onPointerEnter={preload} onFocus={preload} />
       <PopoverPopup
         align={align}
         className="max-h-[min(34rem,var(--available-height))] w-104 max-w-(--available-width) gap-0 overflow-hidden rounded-popup-panel p-0"
@@ -109,14 +107,6 @@ export function NewThreadPopover({
           choice={choice}
           onChoiceChange={setChoice}
           onClose={() => onOpenChange(false)}
-          onOpenLocalCodex={
-            onOpenLocalCodex &&
-            (() => {
-              // Its dialog gives the focus back to what has it now, and this form goes.
-              opener.current?.focus()
-              onOpenLocalCodex()
-            })
-          }
           {...form}
         />
       </PopoverPopup>
