@@ -43,22 +43,33 @@ export async function startPrivateBus(dataFolder?: string, display?: string): Pr
     bus.once('exit', fail)
     createInterface({ input: bus.stdout }).once('line', resolve)
   })
-  return {
-    address,
-    async startKeyring(password = 'test') {
-      // Goes on by itself once it is ready, and ends with its bus.
-      const keyring = spawn('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
+  let isStopped = false
+  /** It ends with its bus. */
+  const runKeyring = (password: string): Promise<never> =>
+    new Promise((_, reject) => {
+      const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--replace', '--unlock', '--components=secrets'], {
+        // So that an interrupt from the terminal reaches only us.
+        detached: true,
         env: { ...env, DBUS_SESSION_BUS_ADDRESS: address },
         stdio: ['pipe', 'ignore', 'ignore'],
       })
-      const exited = once(keyring, 'exit')
-      keyring.stdin.end(password)
-      await exited.catch((cause: unknown) => {
-        throw new Error('Could not start a private keyring. Is gnome-keyring installed?', { cause })
+      keyring.unref()
+      keyring.stdin.on('error', () => undefined).end(password)
+      keyring.once('error', (cause) => {
+        reject(new Error('Could not start a private keyring. Is gnome-keyring installed?', { cause }))
       })
-      await whenKeyringIsServed(address)
+      // Now and then it crashes, and every test that is still to come would fail.
+      keyring.once('exit', (_code, signal) => {
+        if (signal === 'SIGTRAP' && !isStopped) runKeyring(password).catch(console.error)
+      })
+    })
+  return {
+    address,
+    async startKeyring(password = 'test') {
+      await Promise.race([runKeyring(password), whenKeyringIsServed(address)])
     },
     async stop() {
+      isStopped = true
       if (bus.exitCode === null && bus.signalCode === null) {
         bus.stdin.end()
         await once(bus, 'exit')
