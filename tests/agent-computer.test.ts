@@ -117,10 +117,9 @@ test('a shell takes the size of its window, and stops a flood at once', async ()
   await page.keyboard.type('clear; yes 0123456789012345678901234567890123456789 | head -c 50000000\n')
   await eventually(async () => expect(await text()).toContain('0123456789'))
   await page.keyboard.press('Control+C')
-  // All of it would take a minute.
+  // All of it would take a minute. What is typed before the prompt is back may reach no shell.
   const stopped = Date.now()
-  await page.keyboard.type('clear; echo free\n')
-  await eventually(async () => expect(await text()).toMatch(/^free/m))
+  await eventually(async () => expect(await text()).toMatch(/\^C\s+agent\S+\s*$/))
   expect(Date.now() - stopped).toBeLessThan(10_000)
   await page.keyboard.type('exit\n')
   await page.getByText('The terminal session ended.').waitFor()
