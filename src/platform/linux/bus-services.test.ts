@@ -28,6 +28,8 @@ test('the desktop asks for a folder or a place to save, and a cancelled question
     [0, 'file:///home/a%20b'],
     [0, 'file:///tmp/%C3%BC.json'],
     [2, ''],
+    // Named under an older encoding.
+    [0, 'file:///home/caf%E9'],
   ]
   const ask = (kind: string) => ({
     in: { parent: 's', title: 's', options: 'a{sv}' },
@@ -54,10 +56,12 @@ test('the desktop asks for a folder or a place to save, and a cancelled question
   expect(await dialogs.chooseFolder({ title: 'Folder' })).toBe('/home/a b')
   expect(await dialogs.chooseSavePath({ title: 'Save', defaultName: 'ü.json' })).toBe('/tmp/ü.json')
   expect(await dialogs.chooseFolder({ title: 'Folder' })).toBeNull()
+  await expect(dialogs.chooseFiles({ title: 'File' })).rejects.toThrow('Rename it')
   expect(asked).toEqual([
     ['open', 'Folder', { directory: true }],
     ['save', 'Save', { current_name: 'ü.json' }],
     ['open', 'Folder', { directory: true }],
+    ['open', 'File', {}],
   ])
 })
 

@@ -20,6 +20,15 @@ const portal = {
   interface: 'org.freedesktop.portal.FileChooser',
 }
 
+/** Old disks hold names in other encodings, which no text of ours can carry. */
+function pathOf(address: string): string {
+  try {
+    return fileURLToPath(address)
+  } catch (cause) {
+    throw new NotAvailable('The name of what you chose cannot be read here. Rename it and choose it again.', { cause })
+  }
+}
+
 async function askPortal(question: Question): Promise<Answer> {
   const bus = await connectSessionBus().catch(() => null)
   if (!bus) return undefined
@@ -38,7 +47,7 @@ async function askPortal(question: Question): Promise<Answer> {
       const filters = only && [[only.name, patternsOf(only).map((pattern) => [0, pattern])]]
       if (filters) options.push(['filters', new Variant('a(sa(us))', filters)])
     }
-    const { promise: answer, resolve, reject } = Promise.withResolvers<Answer>()
+    const { promise: answer, resolve, reject } = Promise.withResolvers<readonly string[] | null>()
     answer.catch(() => undefined)
     bus.onEnded(() => reject(new Error('The file dialog was lost')))
     // The portal closes the dialog of whoever leaves.
@@ -50,7 +59,7 @@ async function askPortal(question: Question): Promise<Answer> {
       await bus.watch({ path: request, interface: 'org.freedesktop.portal.Request' }, ({ member, body }) => {
         if (member !== 'Response') return
         const [code, { uris }] = body as [number, { uris?: string[] }]
-        resolve(code === 0 && uris?.length ? uris.map((uri) => fileURLToPath(uri)) : null)
+        resolve(code === 0 && uris?.length ? uris : null)
       })
       if (question.signal?.aborted) return null
       const ask = question.kind === 'save' ? 'SaveFile' : 'OpenFile'
@@ -58,7 +67,8 @@ async function askPortal(question: Question): Promise<Answer> {
     } catch {
       return undefined
     }
-    return await answer
+    const addresses = await answer
+    return addresses && addresses.map(pathOf)
   } finally {
     bus.close()
   }
