@@ -162,7 +162,8 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     if (!activeFlow) hasUnopenedRecord = false
     activeFlow?.abort()
     activeFlow = null
-    await beforeClear?.()
+    // A sign-in that waits for the person has done so already.
+    if (status.state !== 'signing_in') await beforeClear?.()
     credentials = null
     setStatus({ state: 'signed_out', ...(isExpired && { isExpired }) })
     await clearOpenedRecord()

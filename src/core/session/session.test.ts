@@ -165,6 +165,22 @@ test('a sign-out clears up first, and leaves the person signed in when that fail
   expect(reached).toEqual(['beforeChange', 'beforeClear', 'clear'])
 })
 
+test('a sign-in that waits for the browser can be given up, whatever clearing up again would bring', async () => {
+  let isWaiting = false
+  const reached = Promise.withResolvers<void>()
+  const { session } = await setUp((wait) => {
+    if (wait === 'beforeClear' && isWaiting) throw new Error('The computer is still connected')
+    if (wait !== 'openBrowser') return
+    isWaiting = true
+    reached.resolve()
+  })
+  const flow = session.signIn()
+  await reached.promise
+  await session.signOut()
+  await flow
+  expect(session.getStatus()).toEqual({ state: 'signed_out' })
+})
+
 test.each([
   ['beforeChange', 'preparation'],
   ['clear', 'preparation'],
