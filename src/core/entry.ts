@@ -62,6 +62,8 @@ async function startWindow(runtime: ShippedRuntime | null): Promise<void> {
   })
   const { startApplication } = await import('./application.ts')
   await startApplication(platform, setup, { ...paths, runtime })
+  // People have work open by now, and one failure that nobody waits for must not take it away.
+  process.on('uncaughtException', (error) => console.error('Unexpected failure:', error))
 }
 
 try {

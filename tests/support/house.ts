@@ -78,6 +78,9 @@ export async function buildSharedHouse(options: StandInOptions = {}): Promise<Ho
       await close()
       // The browser of an application that was killed may still be closing.
       await rm(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+      // They went on after it, so nothing else tells.
+      const failed = running.find((application) => application.output().includes('Unexpected failure:'))
+      if (failed) throw new Error(failed.output())
     },
   }
 }
