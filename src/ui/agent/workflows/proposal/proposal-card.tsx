@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -132,7 +133,7 @@ function SaveButton({
       focusableWhenDisabled
       className={mergeClassNames('mt-3', buttonLooks[look])}
       // Once saved, the same button turns the workflow on, which a double click must not do too.
-      onClick={(event) => event.detail < 2 && onClick()}
+      onClick={onFirstClick(onClick)}
     >
       {label}
     </Button>

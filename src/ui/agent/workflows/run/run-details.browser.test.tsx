@@ -36,3 +36,28 @@ test('an answer to a run outlives the folded card, and what became of it stays t
   await page.getByRole('button', { name: 'Send answer' }).click()
   await expect.element(line).toHaveTextContent('Sent. The step is running again with your answer.')
 })
+
+test('a double click approves no pause that nobody has read', async () => {
+  const pauseAt = (resume_count: number) =>
+    run({
+      status: 'needs_approval',
+      can_approve: true,
+      resume_count,
+      checkpoint: { kind: 'approval', prompt: `Pause ${resume_count}` },
+    })
+  const approved: number[] = []
+  const api = {
+    approveWorkflowRun: async ({ resumeCount }: { resumeCount: number }) => {
+      approved.push(resumeCount)
+      return pauseAt(resumeCount + 1)
+    },
+  } as unknown as WorkflowApi
+  const access = { api, call: { organizationId: 'org', agentId: 'agent' } }
+  render(<WorkflowRunDetails access={access} run={pauseAt(0)} now={0} />)
+  const approve = page.getByRole('button', { name: 'Approve' })
+  await approve.dblClick()
+  await expect.element(page.getByText('Pause 1')).toBeVisible()
+  expect(approved).toEqual([0])
+  await approve.click()
+  await expect.element(page.getByText('Pause 2')).toBeVisible()
+})
