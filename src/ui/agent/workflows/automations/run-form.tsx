@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { isObject, type JsonObject } from '#shared/checks.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation } from '#ui/state/api/workflow-records.ts'
@@ -85,7 +86,7 @@ export function AutomationRunForm({ automation, starting, busy, onRun, children 
           size="compact-md"
           disabled={disabled}
           busy={starting}
-          onClick={() => (parameters.length === 0 ? void onRun({}) : setIsOpen(true))}
+          onClick={onFirstClick(() => (parameters.length === 0 ? onRun({}) : setIsOpen(true)))}
         >
           {starting ? 'Starting…' : 'Run now'}
         </Button>
