@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
-import { Button } from '#ui/base/kit/button.tsx'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
+import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
@@ -47,7 +48,7 @@ const TriggerButton = ({
   children,
 }: {
   disabled: boolean
-  onClick?: () => void
+  onClick?: ButtonProps['onClick']
   children: string
 }) => (
   <Button variant="ghost" size="compact-xs" disabled={disabled} focusableWhenDisabled onClick={onClick}>
@@ -87,12 +88,12 @@ export const TriggerActions = ({
       </TriggerButton>
     )}
     {can_pause && (
-      <TriggerButton disabled={disabled} onClick={() => void onAct('pause')}>
+      <TriggerButton disabled={disabled} onClick={onFirstClick(() => onAct('pause'))}>
         {`Pause ${noun}`}
       </TriggerButton>
     )}
     {can_resume && (
-      <TriggerButton disabled={disabled} onClick={() => void onAct('resume')}>
+      <TriggerButton disabled={disabled} onClick={onFirstClick(() => onAct('resume'))}>
         {`Resume ${noun}`}
       </TriggerButton>
     )}
