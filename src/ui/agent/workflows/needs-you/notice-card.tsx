@@ -55,10 +55,16 @@ export function NoticeCard({ ref, label, icon, tone, head, source, age, action, 
   )
 }
 
-/** Asked before a card goes: gives what takes the focus to the one after it, or else the one before it. */
+/**
+ * Asked before a card goes: gives what takes the focus to the one after it, or else the one before it, unless the person
+ * has gone on elsewhere.
+ */
 export function focusNeighbourOf(card: HTMLElement | null): () => void {
   const neighbours = [card?.nextElementSibling, card?.previousElementSibling]
+  const stack = card?.parentElement ?? null
   return () => {
+    const { activeElement } = document
+    if (!activeElement?.contains(stack) && !card?.contains(activeElement)) return
     const neighbour = neighbours.find((one) => one instanceof HTMLElement && one.isConnected)
     if (neighbour instanceof HTMLElement) neighbour.focus()
   }
