@@ -12,8 +12,9 @@ import { Text } from '#ui/base/kit/text.tsx'
 import { createAutomationControl } from '../automations/control.ts'
 import { SavedAutomations } from '../automations/saved-automations.tsx'
 import { runNews, type WorkflowAccess } from '../run/run-store.ts'
+import type { WorkflowModel } from '../model/build-steps.ts'
 import { type WorkflowListRow, workflowListRows } from './list-rows.ts'
-import { createWorkflowsStore, type WorkflowsState } from './panel-store.ts'
+import { createWorkflowsStore, modelOf, type WorkflowsState } from './panel-store.ts'
 import { RunStatusIcon } from './run-status-icon.tsx'
 import { RunTotalsBlock } from './run-totals.tsx'
 import { WorkflowView, workflowTitle } from './workflow-view.tsx'
@@ -56,24 +57,24 @@ export function AgentWorkflows({ access, empty, footer }: AgentWorkflowsProps) {
   if (isSavedOpen) return <SavedAutomations access={access} control={control} />
   const rows = workflowListRows(state)
   const { selected, detail, detailError, totals, summaries, summariesError } = state
-  if (detail) return <WorkflowView key={detail.path} store={store} state={state} detail={detail} now={now} />
   if (selected !== null) {
     const summary = summaries?.workflows.find(({ path }) => path === selected)
-    const title = summary ? workflowTitle(summary) : rows.find(({ path }) => path === selected)?.name
+    const known = detail ?? summary
+    const title = known ? workflowTitle(known) : rows.find(({ path }) => path === selected)?.name
     return (
-      <section aria-label="Workflow" className="flex flex-col gap-4">
+      <section key={selected} aria-label={detail ? title : 'Workflow'} className="flex flex-col gap-4">
+        {/* It stays when the workflow arrives, and takes no focus again from whoever writes by then. */}
         <PanelBackHeader
           title={title ?? 'Workflow'}
+          detail={detail && stepCountText(modelOf(detail))}
           label="workflows"
           autoFocus
           onBack={() => store.chooseWorkflow(null)}
         />
-        {detailError ? (
-          <Callout tone="danger" description={detailError} />
-        ) : (
-          <Skeleton shape="block" height={160} aria-label="Loading workflow" />
-        )}
-        {detailError && totals && (
+        {detailError && <Callout tone="danger" description={detailError} />}
+        {detail && <WorkflowView {...{ store, state, detail, now }} />}
+        {!detail && !detailError && <Skeleton shape="block" height={160} aria-label="Loading workflow" />}
+        {!detail && detailError && totals && (
           <RunTotalsBlock
             totals={totals.workflows.find(({ workflow_path }) => workflow_path === selected)}
             days={totals.days}
@@ -158,6 +159,8 @@ function WorkflowList(props: WorkflowListProps) {
     </section>
   )
 }
+
+const stepCountText = ({ steps }: WorkflowModel) => (steps.length === 1 ? '1 step' : `${steps.length} steps`)
 
 function detailOf({ lastRan, counted, description }: WorkflowListRow, now: number): string | null {
   const time = formatTimeFromNow(lastRan, now)

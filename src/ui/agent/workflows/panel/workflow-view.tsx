@@ -1,6 +1,5 @@
 import { type ReactNode, useMemo } from 'react'
 import { formatTimeFromNow } from '#ui/base/common/times.ts'
-import { PanelBackHeader } from '#ui/base/common/back-header.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
@@ -32,7 +31,7 @@ interface WorkflowViewProps {
   now: number
 }
 
-/** One workflow as a picture, with one of its runs drawn on it. */
+/** What stands under the head of a workflow: its picture, with one of its runs drawn on it. */
 export function WorkflowView({ store, state, detail, now }: WorkflowViewProps) {
   const { totals, requestedRun, runError, selectedStep } = state
   const model = useMemo(() => modelOf(detail), [detail])
@@ -41,19 +40,9 @@ export function WorkflowView({ store, state, detail, now }: WorkflowViewProps) {
     () => (run ? statusesFromFlow(run, detail.digest, model.steps) : null),
     [run, detail.digest, model],
   )
-  const title = workflowTitle(detail)
   const { description } = detail.definition
-  const count = model.steps.length
   return (
-    <section aria-label={title} className="flex flex-col gap-4">
-      <PanelBackHeader
-        title={title}
-        detail={count === 1 ? '1 step' : `${count} steps`}
-        label="workflows"
-        autoFocus
-        onBack={() => store.chooseWorkflow(null)}
-      />
-      {state.detailError && <Callout tone="danger" description={state.detailError} />}
+    <>
       {detail.error && <Callout tone="danger" description={detail.error} />}
       {typeof description === 'string' && description && (
         <Text as="p" tone="muted" breakWords className="text-ui-compact">
@@ -93,7 +82,7 @@ export function WorkflowView({ store, state, detail, now }: WorkflowViewProps) {
           Some steps are left out of this flow.
         </Text>
       )}
-    </section>
+    </>
   )
 }
 
