@@ -27,3 +27,23 @@ test('a run that goes on in the conversation goes on beside it, without waiting 
   store.receive(earlier)
   expect(store.getSnapshot().runs).toEqual([current])
 })
+
+test('a round that fails says so until the next one works', async () => {
+  let isCut = false
+  const api = {
+    workflowRun: async () => {
+      if (isCut) throw new Error('Cut')
+      return run({ status: 'running' })
+    },
+  } as unknown as WorkflowApi
+  const store = createWorkflowsStore({ api, call: { organizationId: 'org', agentId: 'agent' } })
+  const round = () => store.poll(new AbortController().signal)
+  store.chooseRun('run')
+  await expect.poll(() => store.getSnapshot().run?.status).toBe('running')
+  isCut = true
+  await round()
+  expect(store.getSnapshot().runError).toBe('Cut')
+  isCut = false
+  await round()
+  expect(store.getSnapshot().runError).toBeNull()
+})

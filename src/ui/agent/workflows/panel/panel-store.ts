@@ -138,7 +138,7 @@ export function createWorkflowsStore({ api, call }: WorkflowAccess): WorkflowsSt
       const next = await api.workflowRun({ ...call, runId: run.id, signal })
       if (signal?.aborted || state().run !== run) return
       listedRun = listed
-      update({ run: keepEqual(run, next) })
+      update({ run: keepEqual(run, next), runError: null })
     } catch (error) {
       if (signal?.aborted || state().run !== run) return
       update({ runError: errorText(error, 'The run could not be refreshed.') })
