@@ -5,7 +5,6 @@ import { Field } from '#ui/base/kit/field.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
-import type { Automation } from '#ui/state/api/workflow-records.ts'
 import { WorkflowRunHistory } from '../run/run-history.tsx'
 import type { WorkflowAccess } from '../run/run-store.ts'
 import { WorkflowStepRows } from '../run/step-rows.tsx'
@@ -13,7 +12,7 @@ import { webAsset } from '../texts/web-asset.ts'
 import type { AutomationControl, AutomationState } from './control.ts'
 import { EventTriggerList } from './events.tsx'
 import { AutomationRunForm } from './run-form.tsx'
-import { ScheduleList } from './schedules.tsx'
+import { ScheduleList, type TriggerSectionProps } from './schedules.tsx'
 
 interface PartProps {
   control: AutomationControl
@@ -43,7 +42,7 @@ export function AutomationDetail({ access, control, state }: PartProps & { acces
         (editing ? (
           <DefinitionEditor control={control} state={state} />
         ) : (
-          <AutomationContent control={control} state={state} automation={automation} />
+          <AutomationContent control={control} state={state} automation={automation} keptBy={access.signIn} />
         ))}
       <Runs access={access} state={state} control={control} />
       <Button
@@ -61,7 +60,9 @@ export function AutomationDetail({ access, control, state }: PartProps & { acces
   )
 }
 
-function AutomationContent({ control, state, automation }: PartProps & { automation: Automation }) {
+interface ContentProps extends PartProps, Pick<TriggerSectionProps, 'automation' | 'keptBy'> {}
+
+function AutomationContent({ control, state, automation, keptBy }: ContentProps) {
   const { loading, saving, starting, scheduleErrors, eventErrors } = state
   const { version, can_manage } = automation
   const { description } = version.definition
@@ -76,7 +77,7 @@ function AutomationContent({ control, state, automation }: PartProps & { automat
       {can_manage && (
         <AutomationRunForm
           key={version.id}
-          automation={automation}
+          {...{ automation, keptBy }}
           starting={starting}
           busy={busy}
           onRun={control.runNow}
@@ -88,13 +89,13 @@ function AutomationContent({ control, state, automation }: PartProps & { automat
       )}
       <WorkflowStepRows rows={version.rows} assetUrl={webAsset} />
       <ScheduleList
-        {...{ automation, busy }}
+        {...{ automation, keptBy, busy }}
         errors={scheduleErrors}
         onClearErrors={control.clearScheduleErrors}
         onChange={control.changeSchedule}
       />
       <EventTriggerList
-        {...{ automation, busy }}
+        {...{ automation, keptBy, busy }}
         errors={eventErrors}
         onClearErrors={control.clearEventErrors}
         onChange={control.changeEvent}

@@ -1,22 +1,22 @@
 import { useState } from 'react'
-import type { FieldErrors } from '#shared/api-error.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import type { Automation, EventTrigger } from '#ui/state/api/workflow-records.ts'
+import type { EventTrigger } from '#ui/state/api/workflow-records.ts'
 import { eventAction, type EventDraft, eventDraft, eventSave, parseJsonObject } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
 import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
 import type { TriggerSectionProps } from './schedules.tsx'
 import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
+import { useKeptDraft } from './use-kept-draft.ts'
 
 /** Which editor is open: that of a trigger by its id, or the one for a new trigger. */
 type Editing = { readonly id: string | null } | null
 
 /** What happens elsewhere and starts an automation. */
-export function EventTriggerList({ automation, busy, errors, onClearErrors, onChange }: TriggerSectionProps) {
+export function EventTriggerList({ automation, keptBy, busy, errors, onClearErrors, onChange }: TriggerSectionProps) {
   const [chosen, setChosen] = useState<Editing>(null)
   const { event_triggers: triggers, can_manage_events: canManage } = automation
   const edited = triggers.find(({ id }) => id === chosen?.id) ?? null
@@ -34,9 +34,9 @@ export function EventTriggerList({ automation, busy, errors, onClearErrors, onCh
     return (
       <EventTriggerEditor
         key={edited ? `${edited.id}:${edited.revision}` : ''}
-        {...{ automation, busy, errors }}
+        {...{ automation, keptBy, busy, errors }}
         trigger={edited}
-        onSave={(body) => void change(body)}
+        onSave={change}
         onCancel={() => setChosen(null)}
       />
     )
@@ -96,20 +96,21 @@ function EventRow({ trigger, canEdit, disabled, onEdit, onChange }: EventRowProp
   )
 }
 
-interface EventTriggerEditorProps {
-  automation: Automation
+interface EventTriggerEditorProps extends Pick<TriggerSectionProps, 'automation' | 'keptBy' | 'busy' | 'errors'> {
   trigger: EventTrigger | null
-  busy: boolean
-  errors: FieldErrors | null
-  onSave: (change: TriggerChange) => void
+  onSave: (change: TriggerChange) => Promise<ChangeResult>
   onCancel: () => void
 }
 
-function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCancel }: EventTriggerEditorProps) {
+function EventTriggerEditor(props: EventTriggerEditorProps) {
+  const { automation, keptBy, trigger, busy, errors, onSave, onCancel } = props
   const { event_subscriptions: subscriptions, revision } = automation
-  const [draft, setDraft] = useState(() => eventDraft(trigger, subscriptions))
+  const { draft, change, forget } = useKeptDraft<EventDraft>(
+    keptBy,
+    `event:${automation.id}:${trigger ? `${trigger.id}:${trigger.revision}` : ''}`,
+    () => eventDraft(trigger, subscriptions),
+  )
   const [inputError, setInputError] = useState<string>()
-  const change = (next: Partial<EventDraft>) => setDraft((known) => ({ ...known, ...next }))
   if (!trigger && subscriptions.length === 0) {
     return (
       <section aria-label="Add event trigger" className="flex flex-col items-start gap-2">
@@ -122,11 +123,11 @@ function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCance
       </section>
     )
   }
-  const save = () => {
+  const save = async () => {
     if (busy) return
     const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
     setInputError('error' in input ? input.error : undefined)
-    if ('value' in input) onSave(eventSave(automation, trigger, draft, input.value))
+    if ('value' in input && (await onSave(eventSave(automation, trigger, draft, input.value))).ok) forget()
   }
   return (
     <EditorForm
@@ -136,8 +137,11 @@ function EventTriggerEditor({ automation, trigger, busy, errors, onSave, onCance
       busy={busy}
       saveLabel="Save event trigger"
       cancelLabel="Cancel event edit"
-      onSubmit={save}
-      onCancel={onCancel}
+      onSubmit={() => void save()}
+      onCancel={() => {
+        forget()
+        onCancel()
+      }}
     >
       {trigger ? (
         <Text as="p" breakWords>

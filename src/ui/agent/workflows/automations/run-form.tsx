@@ -6,9 +6,12 @@ import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation } from '#ui/state/api/workflow-records.ts'
 import { formatJson, parseJsonObject } from './change-bodies.ts'
 import { InputsField } from './trigger-parts.tsx'
+import { useKeptDraft } from './use-kept-draft.ts'
 
 export interface AutomationRunFormProps {
   automation: Automation
+  /** Lives as long as the person is signed in, and with it what they have begun to write. */
+  keptBy: object | undefined
   starting: boolean
   /** Something else is under way. */
   busy: boolean
@@ -39,20 +42,27 @@ const defaultsOf = (parameters: Arguments): JsonObject =>
   )
 
 /** Starts a run by hand. Whoever shows it keys it by the version. */
-export function AutomationRunForm({ automation, starting, busy, onRun, children }: AutomationRunFormProps) {
+export function AutomationRunForm(props: AutomationRunFormProps) {
+  const { automation, keptBy, starting, busy, onRun, children } = props
   const parameters = argumentsOf(automation)
   const [isOpen, setIsOpen] = useState(false)
-  const [input, setInput] = useState(() => formatJson(defaultsOf(parameters)))
+  const { draft, change, forget } = useKeptDraft(keptBy, `run:${automation.version.id}`, () => ({
+    input: formatJson(defaultsOf(parameters)),
+  }))
   const [error, setError] = useState<string>()
   const { can_run: canRun } = automation
+  const close = () => {
+    forget()
+    setIsOpen(false)
+  }
   const disabled = !canRun || busy || starting
 
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (disabled) return
-    const parsed = parseJsonObject(input, 'Enter valid JSON.')
+    const parsed = parseJsonObject(draft.input, 'Enter valid JSON.')
     setError('error' in parsed ? parsed.error : undefined)
-    if ('value' in parsed && (await onRun(parsed.value))) setIsOpen(false)
+    if ('value' in parsed && (await onRun(parsed.value))) close()
   }
 
   if (isOpen && canRun) {
@@ -61,17 +71,17 @@ export function AutomationRunForm({ automation, starting, busy, onRun, children 
         <InputsField
           label="Inputs (JSON)"
           description={describe(parameters)}
-          value={input}
+          value={draft.input}
           error={error}
           disabled={disabled}
           autoFocus
-          onChange={setInput}
+          onChange={(input) => change({ input })}
         />
         <div className="flex gap-2">
           <Button type="submit" variant="primary" size="compact-md" disabled={disabled} busy={starting}>
             {starting ? 'Starting…' : 'Start run'}
           </Button>
-          <Button variant="ghost" size="compact-md" disabled={starting} onClick={() => setIsOpen(false)}>
+          <Button variant="ghost" size="compact-md" disabled={starting} onClick={close}>
             Cancel
           </Button>
         </div>

@@ -10,9 +10,12 @@ import type { ChangeResult, TriggerChange } from './control.ts'
 import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
 import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
+import { useKeptDraft } from './use-kept-draft.ts'
 
 export interface TriggerSectionProps {
   automation: Automation
+  /** Lives as long as the person is signed in, and with it what they have begun to write. */
+  keptBy: object | undefined
   busy: boolean
   errors: FieldErrors | null
   onClearErrors: () => void
@@ -23,7 +26,7 @@ export interface TriggerSectionProps {
 type Editing = { readonly key: string | null } | null
 
 /** When an automation runs by itself. */
-export function ScheduleList({ automation, busy, errors, onClearErrors, onChange }: TriggerSectionProps) {
+export function ScheduleList({ automation, keptBy, busy, errors, onClearErrors, onChange }: TriggerSectionProps) {
   const [chosen, setChosen] = useState<Editing>(null)
   const { schedules, can_schedule: canSchedule } = automation
   const exists = chosen?.key === null || schedules.some(({ key }) => key === chosen?.key)
@@ -40,8 +43,8 @@ export function ScheduleList({ automation, busy, errors, onClearErrors, onChange
   const editorOf = (schedule: AutomationSchedule | null) => (
     <ScheduleEditor
       key={schedule ? `${schedule.key}:${schedule.revision}` : ''}
-      {...{ automation, schedule, busy, errors }}
-      onSave={(body) => void change(body)}
+      {...{ automation, keptBy, schedule, busy, errors }}
+      onSave={change}
       onCancel={() => edit(null)}
     />
   )
@@ -121,24 +124,24 @@ const frequencies = [
   { value: 'cron', label: 'Cron' },
 ] as const
 
-interface ScheduleEditorProps {
-  automation: Automation
+interface ScheduleEditorProps extends Pick<TriggerSectionProps, 'automation' | 'keptBy' | 'busy' | 'errors'> {
   schedule: AutomationSchedule | null
-  busy: boolean
-  errors: FieldErrors | null
-  onSave: (change: TriggerChange) => void
+  onSave: (change: TriggerChange) => Promise<ChangeResult>
   onCancel: () => void
 }
 
-function ScheduleEditor({ automation, schedule, busy, errors, onSave, onCancel }: ScheduleEditorProps) {
-  const [draft, setDraft] = useState(() => scheduleDraft(schedule, automation.schedules))
+function ScheduleEditor({ automation, keptBy, schedule, busy, errors, onSave, onCancel }: ScheduleEditorProps) {
+  const { draft, change, forget } = useKeptDraft<ScheduleDraft>(
+    keptBy,
+    `schedule:${automation.id}:${schedule ? `${schedule.key}:${schedule.revision}` : ''}`,
+    () => scheduleDraft(schedule, automation.schedules),
+  )
   const [inputError, setInputError] = useState<string>()
-  const change = (next: Partial<ScheduleDraft>) => setDraft((known) => ({ ...known, ...next }))
-  const save = () => {
+  const save = async () => {
     if (busy) return
     const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
     setInputError('error' in input ? input.error : undefined)
-    if ('value' in input) onSave(scheduleSave(automation, schedule, draft, input.value))
+    if ('value' in input && (await onSave(scheduleSave(automation, schedule, draft, input.value))).ok) forget()
   }
   const scheduleError = fieldError(errors, 'schedule')
   return (
@@ -149,8 +152,11 @@ function ScheduleEditor({ automation, schedule, busy, errors, onSave, onCancel }
       busy={busy}
       saveLabel="Save schedule"
       cancelLabel="Cancel schedule edit"
-      onSubmit={save}
-      onCancel={onCancel}
+      onSubmit={() => void save()}
+      onCancel={() => {
+        forget()
+        onCancel()
+      }}
     >
       {!schedule && (
         <TextField
