@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { IconButton } from '../kit/button.tsx'
 import { iconRegistry } from '../kit/icons/registry.ts'
 import { Text } from '../kit/text.tsx'
+import { onFirstClick } from './first-click.ts'
 
 export interface PanelBackHeaderProps {
   /** Where the button leads, as in "Back to threads". */
@@ -21,7 +22,7 @@ export function PanelBackHeader({ label, title, detail, autoFocus, onBack }: Pan
         label={`Back to ${label}`}
         size="compact"
         autoFocus={autoFocus}
-        onClick={onBack}
+        onClick={onFirstClick(onBack)}
       />
       <div className="min-w-0 flex-1">
         <Text as="h2" weight="medium" truncate title={title}>

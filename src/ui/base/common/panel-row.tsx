@@ -3,6 +3,7 @@ import { mergeClassNames } from '../kit/core/merge-class-names.ts'
 import { type IconSource, IconSlot } from '../kit/icon-slot.tsx'
 import { iconRegistry } from '../kit/icons/registry.ts'
 import { ListItem } from '../kit/list-item.tsx'
+import { onFirstClick } from './first-click.ts'
 import { HoverPreview } from './hover-preview.tsx'
 
 /**
@@ -101,7 +102,7 @@ export function PanelRow({
         selected && 'bg-selected hovered:bg-selected',
         muted && 'text-fg-muted',
       )}
-      onClick={onOpen}
+      onClick={onFirstClick(onOpen)}
     />
   )
   return (
