@@ -25,18 +25,16 @@ export function ModelList({ rows, selectedKey, pendingKey, disabled, onPick }: M
   const field = useRef<HTMLInputElement>(null)
   const found = search.trim() ? findModels(rows, search) : rows
   const buttons = () => [...(list.current?.querySelectorAll<HTMLElement>(rowSelector) ?? [])]
-  const focusRow = () => {
-    const all = buttons()
-    const target = all.find((button) => button.ariaPressed === 'true') ?? all[0] ?? list.current
-    target?.focus()
-  }
 
+  // Without a search its field is hidden, and Enter there would choose a model that nobody looks at.
+  const isSearching = search !== ''
   useLayoutEffect(() => {
+    if (isSearching) return
     const pressed = list.current?.querySelector<HTMLElement>('[aria-pressed="true"]')
     pressed?.scrollIntoView({ block: 'center' })
-    const first = pressed ?? list.current?.querySelector<HTMLElement>(rowSelector)
+    const first = pressed ?? list.current?.querySelector<HTMLElement>(rowSelector) ?? list.current
     first?.focus({ preventScroll: true })
-  }, [])
+  }, [isSearching])
 
   function onListKey(event: KeyboardEvent) {
     const { key, ctrlKey, altKey, metaKey, nativeEvent } = event
@@ -65,7 +63,6 @@ export function ModelList({ rows, selectedKey, pendingKey, disabled, onPick }: M
       event.preventDefault()
       event.stopPropagation()
       setSearch('')
-      focusRow()
     }
   }
 
