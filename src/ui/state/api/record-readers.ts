@@ -277,7 +277,8 @@ const signInStep = recordOf<SignInStep>(
   },
 )
 export const subscriptionState = recordOf<SubscriptionState>(
-  { available: orFalse, version: textOrNumber },
+  // Only the settings of an agent that can use a plan have a version: the others change with its sharing.
+  { available: orFalse, version: or(textOrNumber, '') },
   {
     reason: text,
     can_make_private: flag,
