@@ -52,6 +52,12 @@ const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise
     { version: 'v7', variables: [{ name: 'TOKEN', setup_only: false }] },
   ],
   [
+    'the settings of an agent without instructions',
+    { version: 'v1', can_manage: true, instructions: null },
+    ({ sidebar }) => sidebar.settings(agent),
+    { version: 'v1', can_manage: true, instructions: '' },
+  ],
+  [
     'the plans of a shared agent',
     { available: false, reason: 'shared', can_make_private: true, sharing_version: 3, version: null, login: null },
     async ({ sidebar }) => platformBillingAction(await sidebar.subscriptions(agent)),

@@ -146,7 +146,10 @@ export const agentsPage = (known?: AgentDetail | null): Reader<AgentsPage> => {
   }
 }
 
-export const agentSettings = recordOf<AgentSettings>({ version: text, can_manage: orFalse, instructions: text }, {})
+export const agentSettings = recordOf<AgentSettings>(
+  { version: text, can_manage: orFalse, instructions: or(text, '') },
+  {},
+)
 
 export const teamApp = recordOf<TeamApp>(
   { id: filledText },
