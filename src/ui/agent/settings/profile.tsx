@@ -82,7 +82,11 @@ function RenameForm({ onClose }: { onClose: () => void }) {
           : { text: current.name, version: current.sharing_version }
       },
       refresh: () => refreshAgent(data, call.agentId),
-      write: ({ text: name, version }) => api.agents.rename({ ...call, name, expectedVersion: version }),
+      async write({ text: name, version }) {
+        await api.agents.rename({ ...call, name, expectedVersion: version })
+        // The name is saved, whether or not the rest of the window can be told of it now.
+        await refreshAgent(data, call.agentId).catch(() => undefined)
+      },
     },
     agent.name,
   )
@@ -92,10 +96,7 @@ function RenameForm({ onClose }: { onClose: () => void }) {
     event.preventDefault()
     if (isBlank(name)) return
     held.setText(name.trim())
-    if (name.trim() !== agent.name && !(await held.save())) return
-    // The name is saved, whether or not the rest of the window can be told of it now.
-    await refreshAgent(data, agent.id).catch(() => undefined)
-    onClose()
+    if (name.trim() === agent.name || (await held.save())) onClose()
   }
 
   return (
