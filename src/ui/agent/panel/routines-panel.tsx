@@ -36,7 +36,7 @@ export interface RoutinesPanelProps {
 /** The routines of one agent, in the cloud or on this computer. */
 export function RoutinesPanel(props: RoutinesPanelProps) {
   const { title = 'Routines', note, data, loading, loadError, load, empty, routineActions } = props
-  const { pending, error, change } = useRoutineChanges(props)
+  const { pending, error, change, forgetError } = useRoutineChanges(props)
   const shownError = error ?? loadError
   const isBusy = loading || pending.size > 0
   return (
@@ -50,7 +50,10 @@ export function RoutinesPanel(props: RoutinesPanelProps) {
           flush="end"
           disabled={isBusy}
           focusableWhenDisabled
-          onClick={() => load()}
+          onClick={() => {
+            forgetError()
+            load()
+          }}
         >
           Refresh
         </Button>
@@ -125,7 +128,7 @@ function useRoutineChanges({ data, setData, updateRoutine }: RoutinesPanelProps)
     running.current.delete(routineId)
     setPending((known) => new Map([...known].filter(([id]) => id !== routineId)))
   }
-  return { pending, error, change }
+  return { pending, error, change, forgetError: () => setError(null) }
 }
 
 const formatTime = (time: string) => (isSameDay(time, Date.now()) ? formatClock : formatDayAndClock)(time)

@@ -38,7 +38,7 @@ export const LocalRoutines = ({ conversation, ...props }: LocalRoutinesProps) =>
 function LocalRoutinesSection({ client, keptBy, conversation, conversations }: LocalRoutinesSectionProps) {
   const threadId = conversation.id
   const { routines, error: readError, read } = useLocalRoutines(client, threadId)
-  const { pending, error, run } = useAction()
+  const { pending, error, clearError, run } = useAction()
   const editedKeptAs = `edited-routine:${threadId}`
   const [edited, setEdited] = useKeptState<LocalRoutine | null>(keptBy, editedKeptAs, () => null)
   const [restored] = useState(edited)
@@ -115,7 +115,10 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
         updateRoutine={change}
         loading={!routines && !readError}
         loadError={error ?? readError}
-        load={() => void read()}
+        load={() => {
+          clearError()
+          void read()
+        }}
         empty={
           <Text as="p" size="sm" tone="muted">
             No routines in this conversation.
