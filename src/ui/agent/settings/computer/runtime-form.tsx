@@ -78,7 +78,7 @@ export function RuntimeForm({ state, control, onSaved }: RuntimeFormProps) {
 
   return (
     <form onSubmit={(event) => void save(event)} className="flex flex-col gap-4">
-      {options.length === 0 ? (
+      {data.available_profiles.length === 0 ? (
         <Text as="p" tone="muted">
           {data.provider === 'namespace'
             ? 'This computer is configured in Namespace.'
