@@ -33,7 +33,7 @@ export function ThreadWorkspacesPanel({ organizationId, agentId }: { organizatio
     setError(null)
     try {
       const next = await conversations.workspaces({ ...call(), cursor })
-      setPage(cursor ? { ...next, items: mergeById(page?.items ?? [], next.items) } : next)
+      setPage((shown) => (cursor ? { ...next, items: mergeById(shown?.items ?? [], next.items) } : next))
     } catch (failure) {
       setError(errorText(failure, 'Workspaces could not be loaded.'))
     }
