@@ -72,6 +72,9 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
     if (isSaved && !isRead) void control.load()
     return isSaved
   }
+  const change = async (action: () => Promise<unknown>) => {
+    if (!(await write(action))) throw new Error(control.getSnapshot().error ?? saveFailure)
+  }
 
   return (
     // As high as the longest of its pages: the dialog would jump between them.
@@ -138,7 +141,7 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
             accounts={accounts}
             disabled={disabled}
             api={api}
-            write={write}
+            change={change}
           />
         )}
         {data && isAdding && provider === 'anthropic' && (
@@ -184,10 +187,11 @@ interface AccountListProps {
   accounts: readonly SubscriptionAccount[]
   disabled: boolean
   api: AccountsApi
-  write: (change: () => Promise<unknown>) => Promise<boolean>
+  /** Rejects with what the person has to know. */
+  change: (action: () => Promise<unknown>) => Promise<void>
 }
 
-function AccountList({ provider, accounts, disabled, api, write }: AccountListProps) {
+function AccountList({ provider, accounts, disabled, api, change }: AccountListProps) {
   const [chosenId, setChosenId] = useState<string | null>(null)
   const chosen = accounts.find(({ id }) => id === chosenId) ?? accounts[0]
   if (!chosen) {
@@ -198,9 +202,6 @@ function AccountList({ provider, accounts, disabled, api, write }: AccountListPr
         description="Add one to run your private agents on your own plan."
       />
     )
-  }
-  const change = async (action: () => Promise<unknown>) => {
-    if (!(await write(action))) throw new Error(saveFailure)
   }
   const agents = chosen.agents ?? []
   return (
