@@ -206,6 +206,12 @@ test('the tags that a person writes are shown as text, those of an agent are lef
   expect(container.querySelector('img')).toBeNull()
 })
 
+test('only two tildes strike something out', async () => {
+  const { container } = render(<AgentMarkdown text="It takes ~~an hour~~ 5~10 minutes, then 20~30." />)
+  await expect.poll(() => container.querySelector('del')?.textContent).toBe('an hour')
+  expect(container.textContent).toBe('It takes an hour 5~10 minutes, then 20~30.')
+})
+
 test('the lines that a person typed stay apart', async () => {
   const { container } = render(
     <div className="agent-transcript-user-bubble">

@@ -89,7 +89,13 @@ function withoutOptions(entry: Pluggable): Pluggable {
   }
 }
 
-const remarkPlugins = [...Object.values(defaultRemarkPlugins).map(withoutOptions), limitMarks, limitCells]
+const [gfm] = defaultRemarkPlugins.gfm as Extract<Pluggable, unknown[]>
+const parserPlugins = {
+  ...defaultRemarkPlugins,
+  // A single tilde strikes nothing out: people write it for "about", or in a range such as 5~10.
+  gfm: [gfm, { singleTilde: false }] satisfies Pluggable,
+}
+const remarkPlugins = [...Object.values(parserPlugins).map(withoutOptions), limitMarks, limitCells]
 const agentPlugins = [...remarkPlugins, skipHtml]
 const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
 const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
