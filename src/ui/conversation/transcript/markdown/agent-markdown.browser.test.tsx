@@ -237,6 +237,14 @@ test('what nothing can open is no link, and the screen may take a click over', a
   expect(open).toHaveBeenCalledExactlyOnceWith('https://tern.example/x')
 })
 
+test("a file on the agent's computer goes by its name", async () => {
+  const { container } = render(
+    <AgentMarkdown text="[The list](sandbox:/data/list.csv) and ![a chart](file:///a.png)" />,
+  )
+  await expect.poll(() => container.querySelector('span')?.title).toBe('sandbox:/data/list.csv')
+  expect(container.textContent).toBe('The list and a chart')
+})
+
 test.each([
   ['quotes', '>', 'blockquote'],
   ['lists', '- ', 'ul'],

@@ -18,7 +18,7 @@ import { arrangeImageRows } from './image-rows.ts'
 import { MarkdownImage } from './markdown-images.tsx'
 import { MarkdownLink } from './markdown-links.tsx'
 import { MarkdownOptionsContext } from './markdown-options.ts'
-import { type ElementProps, keepLines, markElements, quoteHtml, skipHtml } from './markdown-tree.ts'
+import { type ElementProps, keepLines, markElements, nameUnopenable, quoteHtml, skipHtml } from './markdown-tree.ts'
 import { readSimpleParagraph } from './simple-paragraph.tsx'
 import { limitCells, limitMarks, limitNesting } from './text-limits.ts'
 import { UndrawnDiagram } from './undrawn-diagram.tsx'
@@ -98,7 +98,12 @@ const parserPlugins = {
 const remarkPlugins = [...Object.values(parserPlugins).map(withoutOptions), limitMarks, limitCells]
 const agentPlugins = [...remarkPlugins, skipHtml]
 const personPlugins = [...remarkPlugins, quoteHtml, keepLines]
-const rehypePlugins = [...Object.values(defaultRehypePlugins).map(withoutOptions), arrangeImageRows, markElements]
+const rehypePlugins = [
+  nameUnopenable,
+  ...Object.values(defaultRehypePlugins).map(withoutOptions),
+  arrangeImageRows,
+  markElements,
+]
 
 /** From here on, a text is never read again as a whole. */
 const longText = 20_000

@@ -67,6 +67,26 @@ export function textOf(node: MarkdownNode): string {
   return isElement(node) ? node.children.map(textOf).join('') : ''
 }
 
+/** The renderer gives an address of its own to what is still to come. Scripts are left to it. */
+const isOfOtherPrograms = (address: unknown): address is string =>
+  typeof address === 'string' && /^(?!(?:https?|data|streamdown|javascript):)[a-z][a-z\d+.-]*:/i.test(address)
+
+/**
+ * What no page can open, such as a file on the agent's computer, goes by its name. The renderer would call it blocked,
+ * and not tell where a link leads.
+ */
+export function nameUnopenable() {
+  return function visit(parent: MarkdownParent): void {
+    parent.children = parent.children.map((child) => {
+      if (!isElement(child)) return child
+      visit(child)
+      const { href, src, alt } = child.properties
+      if (isOfOtherPrograms(href)) return { ...child, tagName: 'span', properties: { title: href } }
+      return isOfOtherPrograms(src) ? { type: 'text', value: String(alt || 'Image unavailable') } : child
+    })
+  }
+}
+
 const longestUnbrokenCell = 20
 const textBlocks = ['p', 'ul', 'ol', 'blockquote', 'table', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']
 
