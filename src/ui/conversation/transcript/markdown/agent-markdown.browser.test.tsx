@@ -196,14 +196,28 @@ test('a footnote is found in its own message, and a path leads to the service', 
 test('the tags that a person writes are shown as text, those of an agent are left out', async () => {
   const text = 'An Array<string>\n\n<div>\n<img src=x onerror=alert(1)>\n</div>\n\n**So**'
   const { container } = render([<AgentMarkdown key="1" text={text} isTyped />, <AgentMarkdown key="2" text={text} />])
-  await expect.poll(() => container.querySelectorAll('strong').length).toBe(2)
-  const paragraphs = [...container.children].map(({ children }) => [...children].map((child) => child.textContent))
+  const paragraphs = () =>
+    [...container.children].map(({ children }) => [...children].map((child) => child.textContent))
   const div = '<div>\n<img src=x onerror=alert(1)>\n</div>'
-  expect(paragraphs).toEqual([
+  await expect.poll(paragraphs).toEqual([
     ['An Array<string>', div, 'So'],
-    ['An Array', 'So'],
+    ['An Array<string>', 'So'],
   ])
   expect(container.querySelector('img')).toBeNull()
+})
+
+test('no words of an agent are lost with its tags', async () => {
+  const texts = [
+    'Use <b>your</b> key as <your-key>, x<y and y>z',
+    '<details open>\n  <summary>\n  Log</summary>\nAll <i class="a">good</i>\n</details>',
+    '<answer>\n5\n</answer>',
+    '<!-- a note -->\n\n<svg viewBox="0 0 9 9">\n<path d="M0 0"/>\n</svg>\n\n**So**',
+  ]
+  const { container } = render(texts.map((text) => <AgentMarkdown key={text} text={text} />))
+  const shown = () => [...container.children].map((text) => (text as HTMLElement).innerText)
+  await expect
+    .poll(shown)
+    .toEqual(['Use your key as <your-key>, x<y and y>z', 'Log\nAll good', '<answer>\n5\n</answer>', 'So'])
 })
 
 test('only two tildes strike something out', async () => {

@@ -21,7 +21,30 @@ interface SourceNode {
 export const isElement = (node: MarkdownNode, ...tags: string[]): node is MarkdownElement =>
   node.type === 'element' && (tags.length === 0 || tags.includes(node.tagName))
 
-/** An agent's HTML is never drawn. Only its line breaks count, since a table cell has no other way to write one. */
+const blockParents = new Set(['root', 'blockquote', 'listItem', 'footnoteDefinition'])
+
+const hiddenHtml = /<!--.*?(?:-->|$)|<[!?][^>]*>|<(script|style|svg)\b.*?(?:<\/\1\s*>|$)/gis
+const tags = /<\/?([a-z][a-z\d]*)([^<>]*)>/gi
+
+/** Unlike a type, as in `List<string>`, or a placeholder such as `<your name>`. */
+const isMarkup = (name: string, rest: string) =>
+  /=["'\w]/.test(rest) ||
+  (/^\s*(?:open)?\s*\/?$/.test(rest) && !(document.createElement(name) instanceof HTMLUnknownElement))
+
+const wordsOf = (html: string) =>
+  html
+    .replace(hiddenHtml, '')
+    .replace(tags, (tag, name: string, rest: string) => (isMarkup(name, rest) ? '' : tag))
+    .replace(/\s*\n\s*/g, '\n')
+    .trim()
+
+const toLines = (text: string): SourceNode[] =>
+  text.split('\n').flatMap((value, index) => [...(index > 0 ? [{ type: 'break' }] : []), { type: 'text', value }])
+
+/**
+ * An agent's HTML is never drawn, only the words between its tags. Its line breaks count too, since a table cell has no
+ * other way to write one.
+ */
 export function skipHtml() {
   return function visit(parent: SourceNode): void {
     parent.children = parent.children?.flatMap((child) => {
@@ -29,12 +52,13 @@ export function skipHtml() {
         if (child.children) visit(child)
         return [child]
       }
-      return /^<br\s*\/?>$/i.test(child.value ?? '') ? [{ type: 'break' }] : []
+      if (/^<br\s*\/?>$/i.test(child.value ?? '')) return [{ type: 'break' }]
+      const words = wordsOf(child.value ?? '')
+      if (!words) return []
+      return blockParents.has(parent.type) ? [{ type: 'paragraph', children: toLines(words) }] : toLines(words)
     })
   }
 }
-
-const blockParents = new Set(['root', 'blockquote', 'listItem', 'footnoteDefinition'])
 
 /** The HTML that a person writes is there to be read, such as a pasted line or `Array<string>`. */
 export function quoteHtml() {
@@ -55,9 +79,7 @@ export function keepLines() {
   return function visit(parent: SourceNode): void {
     parent.children = parent.children?.flatMap((child) => {
       visit(child)
-      if (child.type !== 'text') return [child]
-      const lines = (child.value ?? '').split('\n').map((value) => ({ type: 'text', value }))
-      return lines.flatMap((line, index) => (index > 0 ? [{ type: 'break' }, line] : [line]))
+      return child.type === 'text' ? toLines(child.value ?? '') : [child]
     })
   }
 }
