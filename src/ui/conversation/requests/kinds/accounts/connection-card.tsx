@@ -111,7 +111,7 @@ export function AgentConnectionCard(props: ConnectionProps) {
       }}
       note={connection ? null : 'Credentials stay in the secure provider tab. Connecting does not enable agent access.'}
     >
-      {hasFailed && (
+      {hasFailed && standing.isOpen && !connection && (
         <CardBanner>Authorization could not be opened. Check connection status before retrying.</CardBanner>
       )}
       {standing.mayRespond && (
