@@ -154,6 +154,8 @@ function DateEditor(props: EditorProps & { hasTime: boolean }) {
       {...control(props)}
       type={hasTime ? 'datetime-local' : 'date'}
       value={hasTime ? toWallTime(text) : text}
+      // Else a year takes six digits, and with them the hour that is typed behind it.
+      max={hasTime ? '9999-12-31T23:59' : '9999-12-31'}
       className={hasTime ? 'form-medium' : 'form-short'}
       onChange={({ target }) =>
         change({
