@@ -9,14 +9,15 @@ import { openThreadLinkClick } from '../sources/link-clicks.ts'
 import { TranscriptMarkdown } from './transcript-markdown.tsx'
 import { useTranscript } from './transcript-context.ts'
 
-const line = 'flex min-h-6 max-w-full min-w-0 items-center gap-1.5 text-ui-compact text-fg-muted'
+const line = 'flex min-h-6 w-full min-w-0 items-center gap-1.5 text-ui-compact text-fg-muted'
 
 /** Another conversation that the agent began or wrote to. */
 export function ThreadRow({ thread }: { thread: ToolThread }) {
   return (
     <div className={line}>
       <Icon icon={iconRegistry.MessagesSquare} size="sm" />
-      <span className="min-w-0 truncate">
+      {/* The title comes last, and matters most. */}
+      <span className="line-clamp-2 min-w-0 wrap-anywhere">
         {thread.kind === 'created' ? 'Created a thread and sent a message to ' : 'Sent a message to '}
         <ThreadTitle thread={thread} />
       </span>
@@ -46,7 +47,7 @@ function ThreadMessageEntry({ message }: { message: ThreadMessage }) {
   if (!hasBody || !hasSummary)
     return <Line head={head}>{hasSummary && <span className="truncate">· {summary}</span>}</Line>
   return (
-    <CollapsibleRoot open={isOpen} onOpenChange={setIsOpen} className="max-w-full min-w-0">
+    <CollapsibleRoot open={isOpen} onOpenChange={setIsOpen} className="w-full min-w-0">
       <Line head={head}>
         <CollapsibleTrigger variant="inline" chevron className="min-w-0 text-ui-compact">
           <span className="truncate">· {summary}</span>
