@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
@@ -39,6 +39,7 @@ export function AgentThreadPane({ data, organizationId, agent, viewerId, threadI
   )
   const state = useSyncExternalStore(session.subscribe, session.getSnapshot)
   const composer = useRef<MessageComposerHandle>(null)
+  const writeMessage = useCallback(() => composer.current?.focusTarget()?.focus(), [])
   const { onDragEnter, overlay } = useFileDropOverlay(composer)
   const upload = useMemo(
     () => createAttachmentUploader(api.conversations, { organizationId, agentId: agent.id, requesterUserId: viewerId }),
@@ -65,6 +66,7 @@ export function AgentThreadPane({ data, organizationId, agent, viewerId, threadI
             {...{ session, state, client, data, organizationId, agent, viewerId, threadId }}
             onOpenLink={props.onOpenLink}
             onOpenThread={props.onOpenThread}
+            onWriteMessage={writeMessage}
           />
           <div className="shrink-0 px-3 pb-3">
             <ThreadComposer client={client}>
@@ -128,6 +130,7 @@ interface TranscriptProps extends Omit<AgentThreadPaneProps, 'execution'> {
   session: ThreadSession
   state: ThreadSessionState
   client: ConversationClient
+  onWriteMessage: () => void
 }
 
 function Transcript({
@@ -141,6 +144,7 @@ function Transcript({
   threadId,
   onOpenLink,
   onOpenThread,
+  onWriteMessage,
 }: TranscriptProps) {
   const { api } = useWorkspace()
   const me = useRow(data.accounts, 'me')?.value
@@ -170,6 +174,7 @@ function Transcript({
       onLoadOlder={session.loadOlder}
       onOpenLink={onOpenLink}
       onOpenThread={onOpenThread}
+      onWriteMessage={onWriteMessage}
       fetchSourcePreview={api.conversations.preview}
     />
   )
