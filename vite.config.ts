@@ -56,7 +56,7 @@ const filesLast: Plugin = {
 }
 
 /** The window stands empty until all of it has run. */
-const mostFirstScript = 910_000
+const mostFirstScript = 915_000
 
 /**
  * Most of the first view's script runs at the start, so the browser compiles it on threads of its own, and not one
