@@ -6,10 +6,14 @@ import { paneElementIds } from '../chrome/pane-limits.ts'
 import { useSidePanel } from './side-panel-context.ts'
 import { followStartedThreads } from './started-threads.ts'
 
+/** A dialog, a form or a menu, which would go together with the view that it was opened from. */
+const openedPopup = ':is([role="dialog"], [role="alertdialog"], [role="menu"])[data-open]'
+
 /** Somebody reads or writes there, and must not be taken elsewhere. */
 function isPanelInUse(): boolean {
   const panel = document.getElementById(paneElementIds.inspector)
   if (!panel) return false
+  if (document.querySelector(openedPopup)) return true
   const isRead = panel.contains(document.activeElement) || panel.querySelector('[data-shown-document]') !== null
   return isRead || keepsPaneOpen(panel, panel)
 }
