@@ -72,7 +72,7 @@ test('a message that travels when its thread is closed arrives once, and what fo
   expect(await page.getByRole('textbox', { name: 'Message Juniper' }).textContent()).toBe('Thank you')
 })
 
-test('archiving by keyboard never loses the place', async () => {
+test('archiving by keyboard never loses the place, and a double click moves one thread', async () => {
   const house = await buildHouse()
   const page = await openThreads(house)
   const panel = panelOf(page)
@@ -88,8 +88,15 @@ test('archiving by keyboard never loses the place', async () => {
   await panel.getByRole('button', { name: 'Archive Port the ticket printer' }).press('Enter')
   await eventually(async () => expect(await focused()).toContain('Tidy the seat map styles'))
   await panel.getByRole('button', { name: /^Archived on computers 2/ }).click()
-  await panel.getByRole('button', { name: 'Restore Port the ticket printer' }).waitFor()
+  const restore = panel.getByRole('button', { name: 'Restore Port the ticket printer' })
+  await restore.waitFor()
   expect(await panel.getByRole('button', { name: /^Port the ticket printer/ }).count()).toBe(1)
+
+  // The next row comes up under the second press.
+  await restore.dblclick()
+  await panel.getByRole('button', { name: 'Archive Port the ticket printer' }).waitFor()
+  const restored = house.service.computer.commands.filter(({ action }) => action.endsWith('threads.unarchive'))
+  expect(restored).toHaveLength(1)
 })
 
 test('a request to a computer is never sent twice, whatever happens to its answer', { timeout: 120_000 }, async () => {
