@@ -192,7 +192,8 @@ export function FolderPathPicker({
                     icon={X}
                     size="compact"
                     label={`Remove ${item.label} from projects`}
-                    onClick={() => void removeProject(item.projectId!)}
+                    // Of a double click, the second one would meet the next project, or none.
+                    onClick={({ detail }) => detail < 2 && void removeProject(item.projectId!)}
                   />
                 )}
               </div>
