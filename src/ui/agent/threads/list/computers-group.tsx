@@ -5,14 +5,19 @@ import { Laptop } from '#ui/base/kit/icons/registry.ts'
 import type { LocalThread } from '#ui/state/api/clients/threads.ts'
 import { LocalRow, type LocalRowProps } from './local-row.tsx'
 import { Fold, GroupHead } from './section-head.tsx'
+import type { MoveFailure } from './threads-store.ts'
 
 export interface LocalRowsProps extends Pick<LocalRowProps, 'disabled' | 'onOpen' | 'onMove'> {
   threads: readonly LocalThread[]
-  failures: ReadonlyMap<string, string>
+  failures: ReadonlyMap<string, MoveFailure>
 }
 
 export const LocalRows = ({ threads, failures, ...row }: LocalRowsProps) =>
-  threads.map((thread) => <LocalRow key={thread.id} thread={thread} failure={failures.get(thread.id)} {...row} />)
+  threads.map((thread) => {
+    const failure = failures.get(thread.id)
+    const isOver = failure?.wasArchived !== thread.archived
+    return <LocalRow key={thread.id} thread={thread} failure={isOver ? undefined : failure.text} {...row} />
+  })
 
 export const localFoldIds = { done: 'local-threads-done', offline: 'local-threads-offline' }
 

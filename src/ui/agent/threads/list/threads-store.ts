@@ -13,6 +13,12 @@ import {
 } from './local-pages.ts'
 import { reuseRows } from './reuse-rows.ts'
 
+export interface MoveFailure {
+  readonly text: string
+  /** Where the thread stood. A computer may be late, and the thread has moved after all. */
+  readonly wasArchived: boolean
+}
+
 export interface ThreadsState {
   /** Null before the first answer. */
   readonly page: AgentThreadsPage | null
@@ -24,7 +30,7 @@ export interface ThreadsState {
   /** Local threads that are being archived or restored. They are in no list meanwhile. */
   readonly moving: ReadonlySet<string>
   /** Why a local thread could not be moved, by its id. */
-  readonly failures: ReadonlyMap<string, string>
+  readonly failures: ReadonlyMap<string, MoveFailure>
   readonly error: string | null
 }
 
@@ -197,7 +203,8 @@ export function createThreadsStore(source: ThreadsSource): ThreadsStore {
       await source.move(thread, !isArchived, signal)
     } catch (error) {
       if (signal.aborted) return change({ moving: without(id) })
-      const failure = errorText(error, 'The computer could not update this thread.')
+      const text = errorText(error, 'The computer could not update this thread.')
+      const failure = { text, wasArchived: isArchived }
       return change({ moving: without(id), failures: new Map([...store.getSnapshot().failures, [id, failure]]) })
     }
     // What is being read was perhaps answered before the thread moved, and would bring it back.
