@@ -132,6 +132,9 @@ function OpenLocalThread({ controller, client, row, owner, cameFrom, onBack, onO
   const isLocked = draft.busy || isOpen || draftError !== null
   const canSend = !isLocked && thread?.can_send === true
   const isRunning = history?.active_turn != null
+  // It stays through a read that failed: somebody may be writing the new name.
+  const [canRename, setCanRename] = useState(false)
+  if (history && canRename !== Boolean(history.thread.can_rename)) setCanRename(!canRename)
   const log = useRef<HTMLDivElement>(null)
   const problem = draftError ?? state.error ?? state.releaseError
   const send = () => {
@@ -169,7 +172,7 @@ function OpenLocalThread({ controller, client, row, owner, cameFrom, onBack, onO
           )}
           {thread.task_configured && <TaskResults api={client} />}
           <div className="ms-auto flex items-center gap-1">
-            {history?.thread.can_rename && (
+            {canRename && (
               <RenameDialog
                 name={title}
                 program={program}
