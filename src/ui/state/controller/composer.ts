@@ -87,7 +87,7 @@ export const composerOfDraft = (draft: DraftRecord | null | undefined): Composer
 })
 
 /** The same files, as far as their uploads have come: these go on while nobody can write. */
-function withUploadResults(files: readonly Attachment[], changed: readonly Attachment[]): readonly Attachment[] {
+export function withUploadResults(files: readonly Attachment[], changed: readonly Attachment[]): readonly Attachment[] {
   const latest = files.map((file) =>
     isAttachmentDraft(file)
       ? (changed.find((other) => isAttachmentDraft(other) && other.id === file.id) ?? file)

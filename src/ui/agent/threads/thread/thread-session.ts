@@ -8,7 +8,7 @@ import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { Attachment } from '#ui/state/api/attachments.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
-import { mergeIntoComposer } from '#ui/state/controller/composer.ts'
+import { mergeIntoComposer, withUploadResults } from '#ui/state/controller/composer.ts'
 import { loadOlderPages } from '#ui/state/controller/older-messages.ts'
 import { newestForCache } from '#ui/state/conversation/cached-record.ts'
 import { createConversationClient } from '#ui/state/conversation/client.ts'
@@ -305,9 +305,10 @@ export function createThreadSession({
     },
     write(update) {
       const { held, isSending, text, attachments } = store.getSnapshot()
+      const written = update({ text, attachments })
       // What is held cannot be changed, and shows in the place of what was written.
-      if (held && !isSending) return
-      change(update({ text, attachments }))
+      const isLocked = held !== null && !isSending
+      change(isLocked ? { attachments: withUploadResults(attachments, written.attachments) } : written)
       saveQuietly()
     },
     send: () => void send(),
