@@ -37,6 +37,7 @@ export function ThreadsList({ store, state, viewerId, header, onOpen, onOpenLoca
   const rows = { failures, disabled: viewerId === null, onOpen: onOpenLocal, onMove: store.move }
   const isEmpty =
     cloud &&
+    moving.size === 0 &&
     cloud.groups.length + cloud.older.length + cloud.snoozed.length + local.length + archivedCount === 0 &&
     !hasMoreLocal
   return (
