@@ -54,6 +54,7 @@ export function TaskResults({ api }: { api: Pick<ReturnType<ApiClient['localThre
       onOpenChange={(isOpen) => {
         if (isOpen) {
           setPage(null)
+          setCursor(null)
           return void read(null)
         }
         reading.current?.abort()
