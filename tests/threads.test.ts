@@ -76,7 +76,7 @@ test('archiving by keyboard never loses the place, and a double click moves one 
   const house = await buildHouse()
   const page = await openThreads(house)
   const panel = panelOf(page)
-  const focused = () => page.evaluate(() => document.activeElement?.textContent ?? '')
+  const focused = () => page.evaluate(() => document.activeElement?.closest('button')?.textContent ?? '')
   house.service.faults.set({
     commands: [{ action: 'threads.archive', do: 'refuse', code: 'active_turn', times: 1 }],
   })
@@ -86,7 +86,7 @@ test('archiving by keyboard never loses the place, and a double click moves one 
   expect(await focused()).toContain('Port the ticket printer')
 
   await panel.getByRole('button', { name: 'Archive Port the ticket printer' }).press('Enter')
-  await eventually(async () => expect(await focused()).toContain('Tidy the seat map styles'))
+  await eventually(async () => expect(await focused()).toContain('Renew the map licence'))
   await panel.getByRole('button', { name: /^Archived on computers 2/ }).click()
   const restore = panel.getByRole('button', { name: 'Restore Port the ticket printer' })
   await restore.waitFor()

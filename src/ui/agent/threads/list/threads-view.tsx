@@ -78,6 +78,7 @@ export function AgentThreads() {
     return () => void take()
   }, [request, agent.id, store, opened?.id, openedLocal?.id])
   const list = useRef<HTMLElement>(null)
+  useEffect(() => keepRowFocus(list.current!), [])
   // The conversation in the centre has a composer of its own, and two would send the same draft twice.
   if (opened?.id === conversationId) setOpened(null)
 
@@ -109,15 +110,7 @@ export function AgentThreads() {
         className={mergeClassNames('flex-1', (shown || local) && 'hidden')}
         contentClassName="px-3 pb-8"
       >
-        <section
-          ref={(element) => {
-            list.current = element
-            return element ? keepRowFocus(element) : undefined
-          }}
-          tabIndex={-1}
-          aria-label={`Threads of ${agent.name}`}
-          className="outline-none"
-        >
+        <section ref={list} tabIndex={-1} aria-label={`Threads of ${agent.name}`} className="outline-none">
           <ThreadsList
             store={store}
             state={state}
