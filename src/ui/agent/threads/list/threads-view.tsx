@@ -87,6 +87,7 @@ export function AgentThreads() {
   const close = () => {
     setOpened(null)
     setUncalledId(null)
+    void store.reload()
     if (opened) focusThreadRow(opened.id, () => list.current)
   }
   const listed = opened && state.page?.threads.find(({ id }) => id === opened.id)
