@@ -9,6 +9,7 @@ import { Menu, MenuContent, MenuText, MenuTrigger } from './menu.tsx'
 import { SegmentedControl } from './segmented-control.tsx'
 import { Switch } from './switch.tsx'
 import { render } from './testing/render.tsx'
+import { Textarea } from './textarea.tsx'
 
 test.each([
   ['switch', Switch],
@@ -88,4 +89,10 @@ test('a press on the frame of an input group goes to its input, a press on a con
   await userEvent.click(page.getByText('Nothing yet'))
   await expect.element(input).not.toHaveFocus()
   await expect.element(page.getByText('Nothing yet')).toBeVisible()
+})
+
+test('a text area that takes the focus lets the person go on after its text', async () => {
+  render(<Textarea aria-label="First message" autoFocus defaultValue="Half a" />)
+  await userEvent.keyboard(' thought')
+  await expect.element(page.getByRole('textbox')).toHaveValue('Half a thought')
 })

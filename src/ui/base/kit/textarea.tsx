@@ -1,7 +1,8 @@
-import type { CSSProperties } from 'react'
+import { type CSSProperties, useRef } from 'react'
 import { mergeClassNames } from './core/merge-class-names.ts'
 import type { PartProps } from './core/part-props.ts'
 import { disabledState } from './core/states.ts'
+import { useMountEffect } from './core/use-mount-effect.ts'
 import { InputBase, type InputBaseProps, type InputVariant } from './input.tsx'
 import { inputStyles } from './input-styles.ts'
 
@@ -33,6 +34,11 @@ export function Textarea({
   style,
   ...props
 }: TextareaProps) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  useMountEffect(() => {
+    // The browser would have the person write on before what stands there.
+    if (props.autoFocus) field.current?.setSelectionRange(field.current.value.length, field.current.value.length)
+  })
   const rowLimits = autoSize
     ? ({
         ...(variant !== 'soft' && { '--tui-min-rows': minRows }),
@@ -41,7 +47,7 @@ export function Textarea({
     : undefined
   return (
     <InputBase
-      render={<textarea rows={minRows} />}
+      render={<textarea ref={field} rows={minRows} />}
       aria-invalid={invalid || undefined}
       onValueChange={onValueChange && ((value) => onValueChange(value))}
       className={mergeClassNames(
