@@ -1,4 +1,4 @@
-import type { MouseEvent } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { formatShortAge } from '#ui/base/common/times.ts'
 import { codingToolName } from '#ui/base/common/coding-tools.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
@@ -29,8 +29,8 @@ export function LocalRow({ thread, failure, disabled, onOpen, onMove }: LocalRow
     'data-thread-action': true,
     title: hint,
     disabled,
-    // The next row comes up in the place of this one, and a double click must not move that too.
-    onClick: ({ detail }: MouseEvent) => detail < 2 && onMove(thread),
+    // The next row comes up in the place of this one.
+    onClick: onFirstClick(() => onMove(thread)),
   }
   const isButtonShown = canMove && (failure !== undefined || isArchived)
   return (
