@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startPersonBrowser } from '#core/browser/testing/person-browser.ts'
 import { buildHouse, call, eventually } from './support/house.ts'
 import { openTestSite } from './support/test-site.ts'
@@ -14,6 +14,7 @@ test('an agent uses what the person shares of their own browser, asks before it 
   const home = join(house.dataFolder, 'home')
   await mkdir(home)
   const person = await startPersonBrowser(desktop.env.XDG_CONFIG_HOME)
+  onTestFinished(person.close)
   const application = await house.start({ desktop, env: { HOME: home } })
   await call(application, 'signIn')
   let deviceId = ''

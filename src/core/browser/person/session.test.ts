@@ -1,6 +1,13 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startAgentSession, startPages } from '../testing/agent-session.ts'
-import { startPersonBrowser } from '../testing/person-browser.ts'
+import { type PersonBrowser, startPersonBrowser } from '../testing/person-browser.ts'
+
+let browser: PersonBrowser
+
+beforeAll(async () => {
+  browser = await startPersonBrowser()
+}, 60_000)
+afterAll(() => browser.close())
 
 const shadow = (mode: string, markup: string, place = 'div') =>
   `<${place} id=host></${place}><script>host.attachShadow({ mode: '${mode}' }).innerHTML = \`${markup}\`</script>`
@@ -60,7 +67,6 @@ const clicks: Record<string, readonly [markup: string, isAsked: boolean]> = {
 }
 
 test('the person is asked before an agent may pay, send or delete something, however the page is made', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { person, act, open } = startAgentSession(browser)
   person.answer = async () => false
@@ -84,7 +90,6 @@ test('the person is asked before an agent may pay, send or delete something, how
 }, 120_000)
 
 test('an agent clicks the control that it means, and nothing that a page moves there', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { act, open } = startAgentSession(browser)
   const { tab_id, page } = await open(pageOf(''))
@@ -109,7 +114,6 @@ test('an agent clicks the control that it means, and nothing that a page moves t
 }, 60_000)
 
 test('a picture that is too large is taken again, smaller, of what is in view', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { act, open } = startAgentSession(browser)
   const { tab_id } = await open(
@@ -125,7 +129,6 @@ test('a picture that is too large is taken again, smaller, of what is in view', 
 }, 60_000)
 
 test('a yes holds for the control that the person was asked about', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { asked, person, act, open } = startAgentSession(browser)
   const { tab_id, page } = await open(pageOf('<button onclick="document.title += textContent">Send hello</button>'))
@@ -150,7 +153,6 @@ test('a yes holds for the control that the person was asked about', async () => 
 }, 60_000)
 
 test('a tab is shared with one agent until the person stops it, whatever the page does to the badge', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { asked, person, act, drop } = startAgentSession(browser)
   const page = await browser.context.newPage()
@@ -185,7 +187,6 @@ test('a tab is shared with one agent until the person stops it, whatever the pag
 }, 60_000)
 
 test('an agent reads the page itself with its components, and no secret; a message of the page holds nobody up', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { act, open } = startAgentSession(browser)
   const { tab_id, page } = await open(pageOf(''))
@@ -219,7 +220,6 @@ test('an agent reads the page itself with its components, and no secret; a messa
 }, 60_000)
 
 test('no agent reaches the remote debugging of the browser, under any name of this machine', async () => {
-  const browser = await startPersonBrowser()
   const pageOf = await startPages()
   const { act, open } = startAgentSession(browser)
   const { tab_id, page } = await open(pageOf('Start'))
