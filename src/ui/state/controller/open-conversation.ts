@@ -34,6 +34,7 @@ export function createConversationOpener(
   state: ControllerState,
   send: WorkspaceController['send'],
   refused: RefuseAgent,
+  loadOlder: WorkspaceController['loadOlder'],
 ): ConversationOpener {
   const { api, bridge } = state
 
@@ -44,6 +45,11 @@ export function createConversationOpener(
     conversation.isWarm = true
     // It only saves the agent time.
     api.conversations.warm({ organizationId, agentId: state.agentId!, conversationId }).catch(() => undefined)
+  }
+
+  /** Nobody who reads upwards could see that something is missing. */
+  function closeGap(conversation: OpenConversation): void {
+    if (state.conversation === conversation && conversation.client.hasGap()) void loadOlder()
   }
 
   /** A message that was on its way when the conversation was left goes on by itself, once. */
@@ -126,7 +132,10 @@ export function createConversationOpener(
       },
       // The client takes the snapshot in right after this call.
       onSnapshot() {
-        queueMicrotask(() => warm(conversation))
+        queueMicrotask(() => {
+          warm(conversation)
+          closeGap(conversation)
+        })
         void resendRestored(conversation)
         // Its news are read now, and its question may be answered: the roster would only learn it with its next reload.
         const known = cache.agents.get(agentId)?.value
@@ -155,6 +164,7 @@ export function createConversationOpener(
     const { conversation } = state
     if (!conversation) return
     warm(conversation)
+    closeGap(conversation)
     refreshSucceeded(state)
     saveRecentConversation(state)
     void resendRestored(conversation)

@@ -703,3 +703,14 @@ test('a reply is announced once, unless the person sees it', async () => {
   service.emit('agent_a', 'run', { run_id: 'run_1', status: 'completed' })
   await vi.waitFor(() => expect(service.sent).toMatchObject([first, { messageId: 'r4', body: 'Reply r4' }]))
 })
+
+test('what was said during a long absence is there without a gap', async () => {
+  const service = createScriptedService()
+  const first = await open(service)
+  await vi.waitFor(() => expect(service.stored('conversations')).not.toEqual([]))
+  await first.dispose()
+  const said = service.conversations.get('agent_a')!
+  for (let number = 1; number <= 10; number++) said.push(message(`new_${number}`, 'assistant', `News ${number}`))
+  const workspace = await open(service)
+  await vi.waitFor(() => expect(workspace.getSnapshot().conversation?.messages).toHaveLength(said.length))
+})

@@ -13,7 +13,6 @@ import { createFallbackRefresh } from './fallback-refresh.ts'
 import { saveQuietly } from './local-save.ts'
 import { loseAgent, type RefuseAgent } from './lose-agent.ts'
 import { createNavigationLinkHandler } from './navigation-links.ts'
-import { createOlderMessages } from './older-messages.ts'
 import { createConversationOpener } from './open-conversation.ts'
 import { createPlanActions } from './plan-actions.ts'
 import { accessLost } from './refresh-rules.ts'
@@ -57,7 +56,9 @@ export function createWorkspaceController(
     if (left) saveQuietly(saveDraft(state, { ...left, text: '', attachments: [], operation: null }), 'Draft')
     state.publish({ error: 'This thread was deleted. What you had written to it is here now.' })
   }
-  const conversations = createConversationOpener(state, send, refused)
+  // The first view does without it.
+  const loadOlder = async () => (await import('./older-messages.ts')).loadOlder(state)
+  const conversations = createConversationOpener(state, send, refused, loadOlder)
   const fallback = createFallbackRefresh(state, conversations, refused)
   const selectAgent = createSelection(state, conversations, fallback, refused)
   const screens = createScreens(state)
@@ -111,7 +112,7 @@ export function createWorkspaceController(
     send,
     selectAgent: visitAgent,
     refresh: fallback.refresh,
-    loadOlder: createOlderMessages(state),
+    loadOlder,
     goBack: () => void travel(-1),
     goForward: () => void travel(1),
     conversationClient: () => state.conversation?.client ?? null,

@@ -109,6 +109,7 @@ export function createConversationClient(
       applySnapshot(state, next, arrivals)
       rebuild()
     },
+    hasGap: state.history.hasGap,
     prependHistory(page, cursor) {
       if (page.conversation_id !== state.record.conversation_id || !state.history.prepend(page, cursor)) return false
       collectMessages(state, page.messages)

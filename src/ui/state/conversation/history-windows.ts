@@ -19,6 +19,8 @@ export interface HistoryWindows {
   changeSince(earlier: readonly ConversationMessage[]): ChangedRange
   /** Names the page before the newest window; null when nothing older is left. */
   cursor(): string | null
+  /** Messages are missing between the newest window and what was loaded before it. */
+  hasGap(): boolean
   find(messageId: string): ConversationMessage | undefined
   /** Counts the messages that came by themselves. Whoever reads the conversation notes it before. */
   arrivals(): number
@@ -142,6 +144,7 @@ export function createHistoryWindows(first: HistoryWindow): HistoryWindows {
     messages,
     changeSince,
     cursor: () => newest().older_cursor,
+    hasGap: () => windows.length > 1,
     find,
     arrivals: () => arrivalCount,
     streamBegins() {

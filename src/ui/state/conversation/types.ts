@@ -172,6 +172,8 @@ export interface ConversationClient extends ReadableStore<ConversationView> {
   arrivals(): number
   /** Takes in a record that the caller has read, with the `arrivals` from before: it may lack what came meanwhile. */
   snapshot(record: ConversationRecord, arrivals?: number): void
+  /** After a long absence the latest page may not reach what was loaded before. Older pages close the gap. */
+  hasGap(): boolean
   /** False when the page does not continue what is loaded. */
   prependHistory(page: ConversationRecord, cursor: string): boolean
   connection(state: ConnectionState): void
