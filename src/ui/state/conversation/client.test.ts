@@ -428,6 +428,18 @@ describe('the view of a conversation', () => {
     expect(view().error).toBeNull()
   })
 
+  test('shows once what was under way before a long absence', () => {
+    const { client, view } = start()
+    client.submitting(input)
+    client.event(delta(1, 'Here comes'))
+    client.connection('reconnecting')
+    const latest = [{ ...second, id: 'm_9', run_id: 'run_9', text: 'Done long ago' }]
+    client.event({ type: 'snapshot', ...idle, messages: latest, older_cursor: 'gap', active_run_ids: [] })
+    expect(client.prependHistory({ ...idle, messages: [...earlier, question, first] }, 'gap')).toBe(true)
+    const texts = [...earlier, question, first, ...latest].map(({ text }) => text)
+    expect(view().messages.map(({ text }) => text)).toEqual(texts)
+  })
+
   test.each([
     { name: 'was answered', messages: [question, first] },
     { name: 'is long past', messages: [{ ...first, run_id: 'run_2' }] },

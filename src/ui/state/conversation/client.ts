@@ -9,7 +9,7 @@ import { recentRecord } from './recovery.ts'
 import { revealMessages } from './reveal-messages.ts'
 import { createRows } from './rows.ts'
 import { silentRunMs } from './runs.ts'
-import { collectMessages, createConversationState, runResult } from './state.ts'
+import { collectMessages, createConversationState, reconcileWith, runResult } from './state.ts'
 import { createTimer } from './timer.ts'
 import type { ConversationClient, ConversationClientOptions, ConversationRecord, ConversationView } from './types.ts'
 import { createViews } from './view.ts'
@@ -111,8 +111,11 @@ export function createConversationClient(
     },
     hasGap: state.history.hasGap,
     prependHistory(page, cursor) {
+      const hadGap = state.history.hasGap()
       if (page.conversation_id !== state.record.conversation_id || !state.history.prepend(page, cursor)) return false
       collectMessages(state, page.messages)
+      // What was under way before a long absence may be among them.
+      if (hadGap) reconcileWith(state, page.messages)
       rebuild()
       return true
     },

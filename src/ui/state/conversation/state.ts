@@ -55,6 +55,16 @@ export function reconcile(state: ConversationState): void {
   state.replies.reconcile(state.record.messages)
 }
 
+/** The same for messages that are not of the latest page. */
+export function reconcileWith(
+  { inputs, record, ids, replies }: ConversationState,
+  messages: readonly ConversationMessage[],
+): void {
+  reconcileInputs(inputs, { ...record, messages }, ids)
+  replies.bind(messages)
+  replies.reconcile(messages)
+}
+
 /** The loaded messages from the first one of the latest page on, so also those that came after that page was read. */
 export function recentMessages(
   { history }: ConversationState,
