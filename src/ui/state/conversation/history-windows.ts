@@ -4,6 +4,7 @@ import { type ChangedRange, changedRange, replaceRange } from './lists.ts'
 import {
   type HistoryWindow,
   isNewerThanItsRun,
+  isOlder,
   keepFinishedCompaction,
   mergeMessagesById,
   windowsOverlap,
@@ -76,9 +77,12 @@ function mergeSnapshot(
 ): readonly ConversationMessage[] {
   const snapshotIds = new Set(snapshot.map(({ id }) => id))
   const shared = newest.findIndex(({ id }) => snapshotIds.has(id))
-  let merged: readonly ConversationMessage[] = [...newest.slice(0, shared), ...snapshot]
-  for (const message of newest.slice(shared)) {
-    if (snapshotIds.has(message.id) || isHiddenTools(message)) continue
+  const others = newest.slice(shared).filter((message) => !snapshotIds.has(message.id) && !isHiddenTools(message))
+  // Runs that overlap stand one after the other here, so what came before the snapshot may stand behind its beginning.
+  const isBefore = (message: ConversationMessage): boolean => isOlder(message, snapshot[0]!)
+  let merged: readonly ConversationMessage[] = [...newest.slice(0, shared), ...others.filter(isBefore), ...snapshot]
+  for (const message of others) {
+    if (isBefore(message)) continue
     if (isLater(message) || isNewerThanItsRun(message, snapshot)) merged = insertInRun(merged, message)
   }
   return merged

@@ -38,6 +38,13 @@ describe('history windows', () => {
       expected: 'a b new c',
       cursor: 'p1',
     },
+    {
+      name: 'what was written amid an answer outlasts a snapshot that begins right after it',
+      first: 'a/r1@1 b/r1@3 u2/r2@2 c/r2@4',
+      steps: [page('b/r1@3 c/r2@4', 'p')],
+      expected: 'a u2 b c',
+      cursor: 'p1',
+    },
   ])('$name', ({ first = 'a b', steps, expected, cursor }) => {
     const history = createHistoryWindows(page(first, 'p1'))
     for (const step of steps) history.snapshot(step)

@@ -33,6 +33,10 @@ export function latestMessageTime(messages: readonly ConversationMessage[]): num
   return latest
 }
 
+export function isOlder(message: ConversationMessage, other: ConversationMessage): boolean {
+  return (timeOf(message) ?? Infinity) < (timeOf(other) ?? -Infinity)
+}
+
 export function isNewerThanItsRun(message: ConversationMessage, messages: readonly ConversationMessage[]): boolean {
   const time = timeOf(message)
   if (time === null) return true
