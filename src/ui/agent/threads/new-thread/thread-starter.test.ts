@@ -3,6 +3,7 @@ import { TavApiError } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
+import { createScriptedWorkspace } from '#ui/state/cache/testing/scripted-workspace.ts'
 import { threadStarterFor } from './thread-starter.ts'
 
 type Answer = Error | { thread: { id: string } }
@@ -26,7 +27,7 @@ function createDisk() {
     })
     return threadStarterFor({
       api: { conversations: { createThread } } as unknown as ApiClient,
-      data: { computeStore } as unknown as WorkspaceCache,
+      data: { computeStore, viewGeneration: () => 0 } as unknown as WorkspaceCache,
       organizationId: 'org_1',
       agentId: 'agent_1',
       viewerId: 'user_1',
@@ -60,4 +61,16 @@ test('whoever starts over has the message in the field again', async () => {
   expect([starter.getSnapshot().text, saved()]).toEqual([body.message, null])
   expect(await starter.start(body)).toBe('thread_1')
   expect([starter.getSnapshot().text, saved()]).toEqual(['', null])
+})
+
+test('an agent whose access was gone for a while takes new threads again', async () => {
+  await using workspace = await createScriptedWorkspace({})
+  const { cache: data } = workspace
+  const conversations = { createThread: async () => ({ thread: { id: 'thread_1' } }) }
+  const api = { conversations } as unknown as ApiClient
+  const start = () =>
+    threadStarterFor({ api, data, organizationId: 'org_1', agentId: 'agent_1', viewerId: 'user_1' }).start(body)
+  expect(await start()).toBe('thread_1')
+  await data.forgetAgent('agent_1')
+  expect(await start()).toBe('thread_1')
 })

@@ -151,7 +151,9 @@ export function threadStarterFor({
   ...options
 }: Omit<StarterOptions, 'store' | 'data'> & { readonly data: WorkspaceCache }): ThreadStarter {
   const ofWorkspace = starters.getOrInsertComputed(data, () => new Map())
-  return ofWorkspace.getOrInsertComputed(options.agentId, () =>
+  // An agent that was away for a while is another one to its store.
+  const key = JSON.stringify([options.agentId, data.viewGeneration(options.agentId)])
+  return ofWorkspace.getOrInsertComputed(key, () =>
     createThreadStarter({ ...options, data, store: data.computeStore(options.agentId) }),
   )
 }
