@@ -4,6 +4,7 @@ import type { ActivityMarker, AgentsPage, AgentSummary } from '../api/records.ts
 import type { AgentRow } from '../cache/rows.ts'
 import { followRows } from '../cache/follow-rows.ts'
 import type { RowChange, WorkspaceCache } from '../cache/types.ts'
+import { latestReply } from '../conversation/cached-record.ts'
 import { isAtWork } from './activity-record.ts'
 import { createActivityTracker, type ActivityTrackerOptions } from './activity-tracker.ts'
 import type { BackgroundSync } from './state.ts'
@@ -50,6 +51,12 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     const conversation = mainConversationOf(agentId)
     return conversation !== undefined && isAtWork(conversation.value)
   }
+  /** It has said something that is announced when it is done, which its marker may not tell. */
+  const owesNews = (agentId: string): boolean => {
+    const conversation = mainConversationOf(agentId)
+    const replyId = conversation && latestReply(conversation.value)?.id
+    return isWorking(agentId) && replyId !== undefined && replyId !== cache.activity.get(agentId)?.latestMessageId
+  }
 
   async function warm(agentIds: readonly string[], history: boolean): Promise<readonly string[]> {
     if (agentIds.length === 0 || !isLive()) return []
@@ -75,7 +82,7 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     const isFull = successes++ % fullPollInterval === 0
     const stale = agentIds.filter((id) =>
       Object.hasOwn(answer, id)
-        ? !dequal(answer[id], readAt.get(id) ?? mainConversationOf(id)?.marker)
+        ? !dequal(answer[id], readAt.get(id) ?? mainConversationOf(id)?.marker) || owesNews(id)
         : isFull || isWorking(id),
     )
     const marked = (await warm(stale, true)).filter((id) => Object.hasOwn(answer, id))

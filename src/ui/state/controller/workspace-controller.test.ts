@@ -714,3 +714,30 @@ test('what was said during a long absence is there without a gap', async () => {
   const workspace = await open(service)
   await vi.waitFor(() => expect(workspace.getSnapshot().conversation?.messages).toHaveLength(said.length))
 })
+
+test('a reply is announced at the end of its run, also where the marker only counts messages', async () => {
+  const service = createScriptedService()
+  let isWorking = false
+  service.play(({ path }) => {
+    const said = service.conversations.get('agent_b')!.length
+    if (path.includes('page/activity')) return { status: 200, body: { agents: { agent_b: said } } }
+    if (!path.includes('agent_b/orlet?')) return undefined
+    return { status: 200, body: { ...service.record('agent_b'), has_active_run: isWorking } }
+  })
+  let poll = (): void => undefined
+  const every = (callback: () => void) => {
+    poll = callback
+    return () => undefined
+  }
+  const workspace = await open(service, { syncRuntime: { every } })
+  const { data } = workspace.getSnapshot()
+  await data!.savePreferences(true)
+  await vi.waitFor(() => expect(data!.activity.has('agent_b')).toBe(true))
+  service.conversations.get('agent_b')!.push(message('r1', 'assistant', 'Done'))
+  isWorking = true
+  poll()
+  await vi.waitFor(() => expect(data!.conversations.get(conversationKey('agent_b'))?.marker).toBe(2))
+  isWorking = false
+  poll()
+  await vi.waitFor(() => expect(service.sent).toMatchObject([{ agentId: 'agent_b', messageId: 'r1' }]))
+})
