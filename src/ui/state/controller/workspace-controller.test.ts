@@ -342,7 +342,7 @@ test('a held message goes on as soon as the event stream says that the agent tak
   await vi.waitFor(() => expect(textsOf(service, 'agent_a')).toEqual(['Keep me']))
 })
 
-test('a thread that is gone gives way to the main conversation, and its agent stays', async () => {
+test.each(['read', 'stream'])('a thread that is gone gives way to the main conversation (%s)', async (teller) => {
   const service = createScriptedService()
   const workspace = await open(service)
   await workspace.selectAgent('agent_a', { conversationId: 'thread_1' })
@@ -350,7 +350,8 @@ test('a thread that is gone gives way to the main conversation, and its agent st
   workspace.setText('Half a thought')
   // The person looks at something else meanwhile.
   workspace.setStoreOpen(true)
-  await workspace.refresh()
+  if (teller === 'read') await workspace.refresh()
+  else service.emit('agent_a', 'error', { code: 'unauthorized', message: 'Agent access is no longer authorized.' })
   await vi.waitFor(() =>
     expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', text: 'Half a thought' }),
   )

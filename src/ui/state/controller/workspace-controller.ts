@@ -38,7 +38,8 @@ export function createWorkspaceController(
   const send = createSend(state, composer.flushDraft, composer.setText)
   const refused: RefuseAgent = async (agentId, refusal) => {
     const isThread = state.getSnapshot().conversationId !== mainConversation
-    if (!isThread || !isApiStatus(refusal, 404)) return loseAgent(state, agentId, refusal)
+    const isOfAgent = isApiStatus(refusal, 401) || isApiStatus(refusal, 403)
+    if (!isThread || isOfAgent) return loseAgent(state, agentId, refusal)
     // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
     const { held } = state
     const left = currentDraft(state)

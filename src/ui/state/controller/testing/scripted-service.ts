@@ -66,7 +66,7 @@ export function createScriptedService(agentIds: readonly string[] = ['agent_a', 
   }
 
   function emit(agentId: string, type: string, data: object): void {
-    for (const { id, agentId: followed } of streams.values()) {
+    for (const { id, agentId: followed } of [...streams.values()]) {
       if (followed !== agentId) continue
       const frame = { id, type, data: JSON.stringify({ conversation_id: 'main', ...data }) }
       for (const listener of streamListeners) listener(frame)
