@@ -109,8 +109,26 @@ export function createSessionFollower(
       const cached = cache.accounts.get('me')?.value
       const isOutage = !(error instanceof TavApiError) || error.status >= 500
       if (isOutage && mayUseLocalAgents(cached)) state.publish({ localAgentsEnabled: true })
-      else if (!cached) state.publish({ error: errorText(error, 'Could not load your account.') })
+      else if (!cached) {
+        const told = errorText(error, 'Could not load your account.')
+        state.publish({ error: told })
+        if (isOutage) void readMissingAccount(cache, userId, isCurrent, told)
+      }
     }
+  }
+
+  /** Until the next start nobody else would ask for it. */
+  async function readMissingAccount(
+    cache: WorkspaceCache,
+    userId: string,
+    isCurrent: () => boolean,
+    told: string,
+  ): Promise<void> {
+    await pause(longestRetryMs)
+    if (!isCurrent() || state.getSnapshot().me) return
+    await readAccount(cache, userId, isCurrent)
+    const { me, error } = state.getSnapshot()
+    if (me && error === told) state.publish({ error: null })
   }
 
   /** Without stored agents the person can do nothing, so the service is asked often until it answers. */
