@@ -46,6 +46,18 @@ const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise
     { l: { archived: true, full_title: 'All of it' } },
   ],
   [
+    'accounts for a new agent',
+    { connections: [{ id: 'c', name: 'Tracker', toolkit: 'tracker', reference: 'c:3', can_enable: true }] },
+    async ({ store }) => (await store.enableable(agent)).connections.map(({ reference }) => reference),
+    ['c:3'],
+  ],
+  [
+    'documents',
+    { artefacts: [{ slug: 'fares', title: 'Fares' }, { title: 'Neither' }], pagination: { next: null } },
+    async ({ documents }) => (await documents.list(agent)).documents,
+    [{ id: 'fares', slug: 'fares', title: 'Fares' }],
+  ],
+  [
     'secrets',
     { version: 'v7', variables: [{ name: 'TOKEN' }] },
     ({ sidebar }) => sidebar.environment(agent),
@@ -84,6 +96,14 @@ const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise
 ]
 test.each(answers)('of %s, only what can be read comes through', async (_, answer, call, expected) => {
   expect(await call(clientAnswering(JSON.stringify(answer)).api)).toEqual(expected)
+})
+
+test('an answer to a change may say as little as that it was made', async () => {
+  const call = { organizationId: 'org_1', toolkit: 'tracker', name: 'Tracker' }
+  expect(await clientAnswering('{"connection":{"id":"c"}}').api.store.create(call)).toEqual({ id: 'c' })
+  const upload = { ...agent, attachmentId: 'a' }
+  const { conversations } = clientAnswering('{"status":"ready"}').api
+  expect(await conversations.completeAttachment(upload)).toEqual({ id: 'a', status: 'ready' })
 })
 
 test('an answer without what was asked for fails in plain words', async () => {

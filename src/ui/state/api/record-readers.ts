@@ -302,8 +302,8 @@ export const subscriptionState = recordOf<SubscriptionState>(
   },
 )
 
-export const appConnection = recordOf<AppConnection>(
-  { id: filledText, toolkit: text, name: text, status: text },
+const appConnection = recordOf<AppConnection>(
+  { id: filledText, toolkit: text, name: text, status: or(text, '') },
   {
     ownership: text,
     enabled: flag,

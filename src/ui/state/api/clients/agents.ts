@@ -1,6 +1,5 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { object, or, recordOf } from '#shared/readers.ts'
-import { agentDetail } from '../record-readers.ts'
+import { filledText, object, or, recordOf } from '#shared/readers.ts'
 import type { AgentDetail } from '../records.ts'
 import { type AgentCall, type ApiRequest, idempotent, type OrganizationCall } from '../request.ts'
 import { managerChoices, sharingReview, writePermissions } from '../sharing-records.ts'
@@ -21,7 +20,10 @@ export interface SharingCall extends AgentCall {
 
 /** Whoever changes an agent reads it anew. */
 const change = or(object, {})
-const agentAnswer = recordOf<{ readonly agent: AgentDetail }>({ agent: agentDetail }, {})
+const agentAnswer = recordOf<{ readonly agent: Pick<AgentDetail, 'id'> }>(
+  { agent: recordOf<Pick<AgentDetail, 'id'>>({ id: filledText }, {}) },
+  {},
+)
 
 export function createAgentsApi(request: ApiRequest) {
   return {

@@ -1,6 +1,6 @@
 import type { JsonObject } from '#shared/checks.ts'
-import { anything, recordOf, text } from '#shared/readers.ts'
-import { appConnection, appConnectionsPage } from '../record-readers.ts'
+import { anything, filledText, recordOf, text } from '#shared/readers.ts'
+import { appConnectionsPage } from '../record-readers.ts'
 import type { AppConnection } from '../records.ts'
 import { type ApiRequest, idempotent, type OrganizationCall, type PageCall } from '../request.ts'
 
@@ -16,7 +16,12 @@ export interface AuthorizationAnswer {
   readonly redirect_url?: string | null
 }
 
-const connectionAnswer = recordOf<{ readonly connection: AppConnection }>({ connection: appConnection }, {})
+/** The lists are read again for the rest. */
+type ChangedConnection = Pick<AppConnection, 'id'> & Partial<Pick<AppConnection, 'status'>>
+const connectionAnswer = recordOf<{ readonly connection: ChangedConnection }>(
+  { connection: recordOf<ChangedConnection>({ id: filledText }, { status: text }) },
+  {},
+)
 const authorizationAnswer = recordOf<AuthorizationAnswer>({}, { redirect_url: text })
 
 export function createConnectionsApi(

@@ -1,4 +1,4 @@
-import { filledText, flag, listOf, number, oneOf, orEmpty, or, recordOf, text } from '#shared/readers.ts'
+import { filledText, flag, listOf, number, oneOf, orEmpty, or, type Reader, recordOf, text } from '#shared/readers.ts'
 import type { CursorPage } from '../records.ts'
 import type { ApiRequest, OrganizationCall, PageCall } from '../request.ts'
 
@@ -48,8 +48,15 @@ type DocumentCall = OrganizationCall & { readonly reference: string }
 type AnchorCall = DocumentCall & { readonly anchor: string }
 
 const listed = { slug: filledText, title: text, version: number }
+const anyListed = recordOf<Partial<ListedDocument>>({}, { id: filledText, ...listed })
+/** Its slug names it as well as its id does. */
+const listedDocument: Reader<ListedDocument> = (value) => {
+  const document = anyListed(value)
+  const id = document?.id ?? document?.slug
+  return id === undefined ? undefined : { ...document, id }
+}
 const documentList = recordOf<CursorPage & { readonly artefacts: readonly ListedDocument[] }>(
-  { artefacts: listOf(recordOf<ListedDocument>({ id: filledText }, listed)) },
+  { artefacts: listOf(listedDocument) },
   { pagination: recordOf<NonNullable<CursorPage['pagination']>>({}, { next: text }) },
 )
 const documentThread = recordOf<DocumentThread>(

@@ -90,7 +90,10 @@ const preparedAttachment = recordOf<PreparedAttachment>(
   },
   {},
 )
-const storedAttachment = recordOf<StoredAttachment>({ id: filledText, status: text }, {})
+const storedAttachment = recordOf<Partial<StoredAttachment> & Pick<StoredAttachment, 'status'>>(
+  { status: text },
+  { id: filledText },
+)
 const voiceSession = recordOf<VoiceSession>({ value: filledText }, {})
 
 const mentionedAgent = recordOf<MentionedAgent>(
@@ -265,12 +268,17 @@ export function createInputsApi(request: ApiRequest) {
       })
     },
 
-    completeAttachment: ({ requesterUserId, ...call }: RequesterCall & { readonly attachmentId: string }) =>
-      request(`POST ${attachmentPath}/complete`, call, storedAttachment, {
+    async completeAttachment({
+      requesterUserId,
+      ...call
+    }: RequesterCall & { readonly attachmentId: string }): Promise<StoredAttachment> {
+      const answer = await request(`POST ${attachmentPath}/complete`, call, storedAttachment, {
         headers: requester(requesterUserId),
         body: {},
         canEnd: true,
-      }),
+      })
+      return { id: call.attachmentId, ...answer }
+    },
 
     composerSuggestions: async ({
       kind,
