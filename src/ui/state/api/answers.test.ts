@@ -41,9 +41,9 @@ const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise
   ],
   [
     'the news of local threads',
-    { threads: [], local_activities: { l: { archived: true, can_archive: 'odd', full_title: 'All of it', id: 5 } } },
+    { threads: [], local_activities: { l: { archived: true, can_archive: 'odd', status: null, id: 5 }, m: null } },
     async ({ conversations }) => (await conversations.threads(conversation)).local_activities,
-    { l: { archived: true, full_title: 'All of it' } },
+    { l: { archived: true, status: null } },
   ],
   [
     'accounts for a new agent',

@@ -1,9 +1,10 @@
-import type { JsonObject } from '#shared/checks.ts'
+import { isObject, type JsonObject } from '#shared/checks.ts'
 import {
   anything,
   filledText,
   flag,
   listOf,
+  nullOr,
   number,
   object,
   or,
@@ -130,29 +131,29 @@ const localThread: Reader<LocalThread> = (value) => {
   return thread && { ...thread, full_title: thread.full_title || thread.title }
 }
 
-const activityMembers = {
-  status: text,
+const activityMembers: { readonly [Name in keyof LocalActivity]-?: Reader<LocalActivity[Name]> } = {
+  // Null says that the state is not known any more.
+  status: nullOr(text),
   title: text,
   full_title: text,
   section: text,
-  last_activity_at: text,
+  last_activity_at: nullOr(text),
   archived: flag,
   can_archive: flag,
 }
-const localActivity = recordOf<LocalActivity>({}, activityMembers)
 
-const localActivities: Reader<AgentThreadsPage['local_activities']> = (value) => {
-  const activities: Record<string, LocalActivity> = {}
-  for (const [id, each] of Object.entries(object(value) ?? {})) {
-    const activity = localActivity(each)
-    if (activity) {
-      activities[id] = Object.fromEntries(
-        Object.entries(activity).filter(([name]) => Object.hasOwn(activityMembers, name)),
-      )
-    }
-  }
-  return activities
-}
+/** Only what can be read, so that nothing else takes the place of what a row says. */
+const localActivity = (news: JsonObject): LocalActivity =>
+  Object.fromEntries(
+    Object.entries<Reader<unknown>>(activityMembers)
+      .map(([name, read]) => [name, read(news[name])] as const)
+      .filter(([, member]) => member !== undefined),
+  )
+
+const localActivities: Reader<AgentThreadsPage['local_activities']> = (value) =>
+  Object.fromEntries(
+    Object.entries(object(value) ?? {}).flatMap(([id, news]) => (isObject(news) ? [[id, localActivity(news)]] : [])),
+  )
 
 /** Services without local agents leave all of their members out. */
 const threadsPage = recordOf<AgentThreadsPage>(
