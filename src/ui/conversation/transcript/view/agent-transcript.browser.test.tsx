@@ -386,3 +386,26 @@ test('a view that fails leaves the text of its message, and all others', () => {
   expect(texts()).toEqual(['Before', 'It runs\n\nNightly check', 'After'])
   vi.restoreAllMocks()
 })
+
+test('steps of several messages stand in one list, whatever their ids', async () => {
+  const step = (id: string, tool_call_id: string, parent_tool_call_id = 'none') =>
+    ({
+      type: 'tool_activity',
+      id,
+      tool_call_id,
+      parent_tool_call_id,
+      label: 'Read',
+      status: 'completed',
+      detail: tool_call_id,
+    }) as const
+  const work = (id: string, ...parts: ReturnType<typeof step>[]): PresentedMessage => ({
+    ...{ id, role: 'assistant', text: '', run_id: 'run', schema_version: 1, parts },
+  })
+  const before = [work('a', step('1', 'first'), step('2', 'last')), work('b', step('1', 'next'), step('2', 'end'))]
+  const { view, update } = show(before)
+  await page.getByRole('button', { name: /Read/ }).click()
+  const steps = () => [...view.querySelectorAll('li code')].map((detail) => detail.textContent)
+  await expect.poll(steps).toEqual(['first', 'last', 'next', 'end'])
+  update([...before, work('c', step('1', 'part of first', 'first'))])
+  await expect.poll(steps).toEqual(['last', 'next', 'end', 'part of first'])
+})

@@ -94,8 +94,9 @@ function ToolList({ tools }: { tools: Tools }) {
   return (
     <ScrollArea autoHide fade="both" viewportProps={{ ref: viewport }} viewportClassName="h-auto max-h-48">
       <ul className="flex flex-col gap-1 py-1">
-        {tools.map((tool) => (
-          <li key={tool.id} className="flex min-w-0 gap-2 text-ui-compact text-fg-muted">
+        {tools.map((tool, index) => (
+          // The steps are of several messages, and their ids differ only within one.
+          <li key={index} className="flex min-w-0 gap-2 text-ui-compact text-fg-muted">
             <span className="flex h-5 w-icon-sm shrink-0 items-center justify-center">
               <StepIcon tool={tool} />
             </span>
