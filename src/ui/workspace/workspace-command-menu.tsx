@@ -1,121 +1,12 @@
-import { useEffect, useMemo, useState } from 'react'
-import { mainConversation } from '#shared/keys.ts'
-import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
-import { pageBridge } from '#ui/base/common/page-bridge.ts'
-import { centreViewOf, conversationContentOf } from './centre-view.ts'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
-import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
-import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
-import { useRoster } from '#ui/state/cache/use-collection.ts'
+import type { ConnectedCommandMenuProps } from './command-menu/connected-menu.tsx'
 import { useEarlyKeys } from './command-menu/early-keys.ts'
-import { newThreadForm } from './conversation/new-thread-button.tsx'
-import { showConversation } from './conversation/show-conversation.ts'
-import { useSelectedAgent } from './conversation/use-selected-agent.ts'
-import { useCreate } from './creation/use-create.ts'
-import { hasLocalView, useLocalAgents } from './local-agent/local-agents.ts'
-import { toggleStore } from './store/close-store.ts'
-import { onlyOnePane } from './chrome/pane-limits.ts'
-import { useMediaQuery } from './chrome/use-media-query.ts'
-import { openThreads } from './side-panel/open-threads.ts'
-import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
-import { shownLocalAgentId } from './scope.ts'
-import { workspaceScreens } from './screens.ts'
-import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 
-const useCommandMenu = lateCode(() => import('./command-menu/command-menu.tsx'))
+const useCommandMenu = lateCode(() => import('./command-menu/connected-menu.tsx'))
 
-export interface WorkspaceCommandMenuProps {
-  open: boolean
-  onOpenChange: (open: boolean) => void
-  isSidebarCollapsed: boolean
-  toggleSidebar: () => void
-}
-
-export function WorkspaceCommandMenu({ toggleSidebar, ...props }: WorkspaceCommandMenuProps) {
-  const { workspace } = useWorkspace()
-  const roster = useRoster(useShell((snapshot) => snapshot.data))
-  const local = useLocalAgents()
-  const selectedLocalId = useShell(shownLocalAgentId)
-  const hostedAgent = useSelectedAgent()
-  const selectedAgent = selectedLocalId === null ? hostedAgent : null
-  const conversationId = useShell((snapshot) => snapshot.conversationId)
-  const threads = useRecentThreads(props.open ? selectedAgent?.id : undefined)
-  const openSettings = useOpenSettings('appearance')
-  const agents = useMemo(() => roster.map(({ agent }) => agent), [roster])
+/** What is typed before the menu has come is kept for it. */
+export function WorkspaceCommandMenu(props: Omit<ConnectedCommandMenuProps, 'earlyKeys'>) {
   const menu = useCommandMenu(props.open)
   const earlyKeys = useEarlyKeys(props.open, menu !== null, props.onOpenChange)
-  const newOrlet = useCreate()
-  const isReady = useShell(({ data }) => data !== null)
-  const toggleMissionControl = () => workspace.setMissionControlOpen(!workspace.getShellSnapshot().missionControlOpen)
-  const hasConversation = useShell(
-    (snapshot) =>
-      snapshot.conversation !== null &&
-      centreViewOf(snapshot) === 'conversation' &&
-      conversationContentOf(snapshot) === 'conversation',
-  )
-  const sidePanel = useSidePanel()
-  const panelState = useSidePanelView()
-  // In a narrow window the panel covers the conversation and its button.
-  const isConversationHidden = useMediaQuery(onlyOnePane) && panelState?.open === true
-  if (!menu) return null
-
-  const newThread = () =>
-    selectedLocalId !== null
-      ? local?.newConversation.set(true)
-      : isConversationHidden && selectedAgent
-        ? openThreads(sidePanel, selectedAgent.id, 'form')
-        : newThreadForm.set(true)
-
-  return (
-    <menu.CommandMenu
-      {...props}
-      earlyKeys={earlyKeys}
-      agents={agents}
-      localAgents={local?.agents}
-      selectedLocalId={selectedLocalId}
-      selectedAgent={selectedAgent}
-      conversationId={conversationId}
-      threads={threads}
-      isSidePanelOpen={panelState?.open}
-      hasSideView={selectedLocalId === null ? hasCloudView : hasLocalView}
-      platform={pageBridge.appInfo?.platform}
-      commands={{
-        openAgent: (agentId) => showConversation(workspace, agentId),
-        ...(local && { openLocalAgent: local.open }),
-        openThread: (threadId) => selectedAgent && showConversation(workspace, selectedAgent.id, threadId),
-        toggleSidebar,
-        ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
-        openSettings,
-        ...(isReady && { toggleStore: () => toggleStore(workspace) }),
-        ...((selectedLocalId !== null || (hasConversation && selectedAgent)) && { newThread }),
-        ...(newOrlet && { newOrlet }),
-        ...(panelState && { showSideView: sidePanel.openView, closeSidePanel: sidePanel.close }),
-      }}
-    />
-  )
-}
-
-const hasCloudView = (view: InspectorViewKey) => panelViews[view] !== undefined
-
-const noThreads: readonly AgentThread[] = []
-
-/** Read anew each time that the menu opens. */
-function useRecentThreads(agentId: string | undefined): readonly AgentThread[] {
-  const { workspace, api } = useWorkspace()
-  const [read, setRead] = useState<{ readonly agentId: string; readonly threads: readonly AgentThread[] } | null>(null)
-  useEffect(() => {
-    const { organizationId } = workspace.getShellSnapshot()
-    if (agentId === undefined || organizationId === null) return
-    const end = new AbortController()
-    api.conversations.threads({ organizationId, agentId, conversationId: mainConversation, signal: end.signal }).then(
-      ({ threads }) => {
-        if (!end.signal.aborted) setRead({ agentId, threads })
-      },
-      // The menu does without them.
-      () => undefined,
-    )
-    return () => end.abort()
-  }, [workspace, api, agentId])
-  return read && read.agentId === agentId ? read.threads : noThreads
+  return menu && <menu.ConnectedCommandMenu {...props} earlyKeys={earlyKeys} />
 }
