@@ -45,7 +45,9 @@ const AgentHost = lateComponent(async () => (await import('./side-panel/agent-ho
 /** The first view does without them, and comes sooner. */
 const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'), { isFirst: true })
 const useHostedCodexCode = lateCode(() => import('./hosted-codex/started-hosted-codex.tsx'))
-const useDocumentsCode = lateCode(() => import('#ui/conversation/documents/frame/open-documents.ts'))
+const useDocumentsCode = lateCode(() => import('#ui/conversation/documents/frame/open-documents.ts'), {
+  isOptional: true,
+})
 
 const platform = pageBridge.appInfo?.platform
 
@@ -143,8 +145,8 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
 const noSubscription = () => () => undefined
 
 /** Whether a document is open in the side panel, or will be once that opens. */
-function useHasDocument(): boolean {
-  const documents = useDocumentsCode()?.openDocuments
+function useHasDocument(isLibraryOpen: boolean): boolean {
+  const documents = useDocumentsCode(isLibraryOpen)?.openDocuments
   const place = useShell(documentScopeKey)
   return useSyncExternalStore(
     documents?.subscribe ?? noSubscription,
@@ -157,10 +159,11 @@ function Panes(props: ComponentProps<'div'>) {
   const data = useShell((snapshot) => snapshot.data)
   const savedWidths = normalizePaneWidths(useRow(data?.panelWidths, 'desktop'))
   const { isShown: hasBrowser } = useBrowserState()
-  const hasPanel = useSidePanelView()?.open
+  const panel = useSidePanelView()
+  const hasPanel = panel?.open === true
   const borrowedWidth = useBorrowedWidth(hasPanel ? 'inspector' : hasBrowser ? 'browser' : null, savedWidths)
   // A document needs more room than what stood there before.
-  const keepsOwnWidth = useHasDocument() && hasPanel
+  const keepsOwnWidth = useHasDocument(hasPanel && panel.tab === 'library') && hasPanel
   return (
     <div
       {...props}
