@@ -73,6 +73,13 @@ test('a person and an agent write one document', async () => {
   await page.getByRole('button', { name: 'Discard mine and show theirs' }).click()
   await eventually(() => expect(document.draft?.content).toBe('Everything is new.\n'))
   expect(await textOf(page).textContent()).toBe('Everything is new.')
+
+  // What takes the place of the document waits until that is saved.
+  await textOf(page).click()
+  await page.keyboard.type('Or old. ')
+  await page.getByRole('button', { name: 'Open browser' }).click()
+  await page.getByRole('complementary', { name: 'Browser' }).waitFor()
+  expect(document.draft?.content).toContain('Or old.')
 })
 
 test('text that cannot be saved stays, until it is saved or given up', async () => {

@@ -50,7 +50,7 @@ export interface BrowserAside extends ReadableStore<BrowserOpening | null> {
 export function createBrowserAside(
   workspace: Pick<WorkspaceController, 'getShellSnapshot'>,
   api: Pick<ApiClient, 'conversations'>,
-  sidePanel: Pick<SidePanel, 'close'>,
+  sidePanel: Pick<SidePanel, 'giveWay'>,
 ): BrowserAside {
   const store = createSnapshotStore<BrowserOpening | null>(null)
   let pane: ConversationBrowserHandle | null = null
@@ -102,19 +102,22 @@ export function createBrowserAside(
       const isOurs = opening?.scope === scope && (opening.local?.threadId ?? null) === localThreadId
       if (isOurs && !opening.isHidden) return pass(wish)
       if (localAgentId === null) report(source)
-      sidePanel.close()
-      if (isOurs) {
-        change({ isHidden: false })
-        return pass(wish)
-      }
-      wishes = []
-      store.set({
-        ...{ scope, session, agentId },
-        local: localAgentId === null ? null : { threadId: localThreadId },
-        id: crypto.randomUUID(),
-        initial: wish,
-        isHidden: false,
-        isExpanded: false,
+      sidePanel.giveWay(() => {
+        // A document may have saved its text first, and the person may have gone elsewhere meanwhile.
+        if (browserScopeKey(workspace.getShellSnapshot()) !== scope) return
+        if (isOurs) {
+          change({ isHidden: false })
+          return pass(wish)
+        }
+        wishes = []
+        store.set({
+          ...{ scope, session, agentId },
+          local: localAgentId === null ? null : { threadId: localThreadId },
+          id: crypto.randomUUID(),
+          initial: wish,
+          isHidden: false,
+          isExpanded: false,
+        })
       })
     },
     closeLocal: (tabId) => pane?.closeLocal(tabId),

@@ -14,6 +14,8 @@ export interface SidePanel {
   /** Without `agentId`, for the agent that is shown. */
   open(agentId?: string): void
   close(): void
+  /** Closes it for something that takes its place, as soon as it may go: a document saves its text first. */
+  giveWay(show: () => void): void
   /** Of an agent whose conversation is to be seen, in a window that has room for only one of them. */
   uncover(agentId: string): void
   /** Chooses the view, whether or not the panel is open. */
@@ -48,14 +50,20 @@ export function createSidePanel(
     remembered.set(new Map(views).set(owner, { ...views.get(owner), [inspectorGroupOf(tab)]: tab }))
   }
 
+  const giveWay: SidePanel['giveWay'] = (show) => {
+    // The person may be with another agent by then.
+    const key = sidePanelKey(workspace.getShellSnapshot())
+    panelExit.leave(() => {
+      if (key) store.remember(key, { open: false }, closedPanel)
+      show()
+    })
+  }
+
   return {
     remembered,
     open: (agentId) => remember({ open: true }, agentId),
-    close() {
-      // The person may be with another agent by then.
-      const key = sidePanelKey(workspace.getShellSnapshot())
-      panelExit.leave(() => key && store.remember(key, { open: false }, closedPanel))
-    },
+    close: () => giveWay(() => undefined),
+    giveWay,
     uncover(agentId) {
       const snapshot = workspace.getShellSnapshot()
       const hide = () => remember({ open: false }, agentId)
