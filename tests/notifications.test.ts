@@ -51,6 +51,13 @@ test('a click on a notification opens its conversation, also when the desktop wa
   await eventually(() => expect(server.received).toHaveLength(2))
   server.click(2)
   await page.locator('[aria-label="Message Pricing Watch"]:focus').waitFor()
+  // So does the browser.
+  await page.getByRole('button', { name: 'Open browser' }).click()
+  await page.getByRole('complementary', { name: 'Browser' }).waitFor()
+  expect(await call(application, 'notifyAgent', { ...notification, messageId: 'msg_newest' })).toBe(true)
+  await eventually(() => expect(server.received).toHaveLength(3))
+  server.click(3)
+  await page.locator('[aria-label="Message Pricing Watch"]:focus').waitFor()
   server.stop()
 })
 

@@ -20,14 +20,14 @@ import { useBorrowedWidth } from './chrome/use-borrowed-width.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
 import { focusComposer } from './conversation/composer-focus.ts'
 import { ConversationSection } from './conversation/conversation-section.tsx'
+import { useUncoverConversation } from './conversation/use-show-conversation.ts'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
 import { documentScopeKey, sessionKey } from './scope.ts'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
-import { SidePanelProvider, useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
+import { SidePanelProvider, useSidePanelView } from './side-panel/side-panel-context.ts'
 import { besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
-import { isNarrowWindow } from './side-panel/use-close-panel.ts'
 import { workspaceScreens } from './screens.ts'
 import { closeStore } from './store/close-store.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
@@ -79,7 +79,7 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
   const hasLocalAgents = useShell((snapshot) => snapshot.localAgentsEnabled)
   const local = useLocalAgentsCode()
   const hosted = useHostedCodexCode()
-  const sidePanel = useSidePanel()
+  const uncoverConversation = useUncoverConversation()
   const { collapsed, setCollapsed, isAnimating } = useNavigationCollapse()
   const [isCommandMenuOpen, setIsCommandMenuOpen] = useState(false)
   const toggleSidebar = () => setCollapsed(!collapsed)
@@ -89,11 +89,11 @@ function Layout({ titleBarSlot }: Pick<DesktopWorkspaceProps, 'titleBarSlot'>) {
     () =>
       pageBridge.onNavigation?.(({ target }) => {
         setIsCommandMenuOpen(false)
-        if (target && isNarrowWindow()) sidePanel.uncover(target.agentId)
+        if (target) uncoverConversation(target.agentId)
         // A dialog that was open gives its focus back first.
         requestAnimationFrame(() => focusComposer(target?.agentId))
       }),
-    [sidePanel],
+    [uncoverConversation],
   )
   useAppShortcuts((shortcut) => {
     if (!isCommandMenuOpen && isAnswerAwaited()) return

@@ -7,8 +7,9 @@ import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
+import { useBrowserState } from '../browser/browser-context.ts'
 import { newThreadForm } from '../conversation/new-thread-button.tsx'
-import { showConversation } from '../conversation/show-conversation.ts'
+import { useShowConversation } from '../conversation/use-show-conversation.ts'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { useCreate } from '../creation/use-create.ts'
 import { hasLocalView, useLocalAgents } from '../local-agent/local-agents.ts'
@@ -30,6 +31,7 @@ export interface ConnectedCommandMenuProps extends Pick<CommandMenuProps, 'open'
 /** The command menu with everything that the workspace can do right now. */
 export function ConnectedCommandMenu({ toggleSidebar, ...props }: ConnectedCommandMenuProps) {
   const { workspace } = useWorkspace()
+  const showConversation = useShowConversation()
   const roster = useRoster(useShell((snapshot) => snapshot.data))
   const local = useLocalAgents()
   const selectedLocalId = useShell(shownLocalAgentId)
@@ -50,8 +52,11 @@ export function ConnectedCommandMenu({ toggleSidebar, ...props }: ConnectedComma
   )
   const sidePanel = useSidePanel()
   const panelState = useSidePanelView()
-  // In a narrow window the panel covers the conversation and its button.
-  const isConversationHidden = useMediaQuery(onlyOnePane) && panelState?.open === true
+  const { opening: browser, isShown: hasBrowser } = useBrowserState()
+  // Where there is no room beside them, the panel and the browser cover the conversation and its button.
+  const isAlone = useMediaQuery(onlyOnePane)
+  const isCoveredByBrowser = hasBrowser && (isAlone || browser?.isExpanded === true)
+  const isConversationHidden = isCoveredByBrowser || (isAlone && panelState?.open === true)
 
   const newThread = () =>
     selectedLocalId !== null
@@ -73,9 +78,9 @@ export function ConnectedCommandMenu({ toggleSidebar, ...props }: ConnectedComma
       hasSideView={selectedLocalId === null ? hasCloudView : hasLocalView}
       platform={pageBridge.appInfo?.platform}
       commands={{
-        openAgent: (agentId) => showConversation(workspace, agentId),
+        openAgent: showConversation,
         ...(local && { openLocalAgent: local.open }),
-        openThread: (threadId) => selectedAgent && showConversation(workspace, selectedAgent.id, threadId),
+        openThread: (threadId) => selectedAgent && showConversation(selectedAgent.id, threadId),
         toggleSidebar,
         ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
         openSettings,

@@ -5,7 +5,7 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
 import { focusComposer } from './composer-focus.ts'
 import { focusNow } from './focus-when-ready.ts'
-import { showConversation } from './show-conversation.ts'
+import { useShowConversation } from './use-show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 /** The transcript of the open conversation. It follows the conversation's client by itself. */
@@ -25,9 +25,10 @@ export function OpenConversation() {
   const olderError = useShell((snapshot) => snapshot.olderError)
   const seeksRequest = useShell((snapshot) => snapshot.seeksRequest)
   const openLink = useOpenLink()
+  const showConversation = useShowConversation()
   const openThread = useCallback(
-    (agentId: string, threadId: string) => showConversation(workspace, agentId, threadId),
-    [workspace],
+    (agentId: string, threadId: string) => showConversation(agentId, threadId),
+    [showConversation],
   )
   const endSeek = useCallback(
     (place?: HTMLElement) => {

@@ -15,12 +15,14 @@ function isShown(snapshot: WorkspaceSnapshot, agentId: string, conversationId: s
   )
 }
 
+export type OpenConversationOptions = Pick<SelectAgentOptions, 'seeksRequest'>
+
 /** Fills the centre with a conversation. */
 export function openConversation(
   workspace: WorkspaceController,
   agentId: string,
   conversationId: string = mainConversation,
-  options: Pick<SelectAgentOptions, 'seeksRequest'> = {},
+  options: OpenConversationOptions = {},
 ): void {
   // One with Codex stands in the place of its agent's.
   if (workspace.getShellSnapshot().hostedCodex) workspace.showHostedCodex(agentId, null)

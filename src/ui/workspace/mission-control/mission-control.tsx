@@ -6,7 +6,7 @@ import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { openLink } from '../conversation/failures.ts'
-import { showConversation } from '../conversation/show-conversation.ts'
+import { useShowConversation } from '../conversation/use-show-conversation.ts'
 import type { AttentionItem } from './attention.ts'
 import type { AttentionSnapshot } from './attention-source.ts'
 import { createInboxSummarizer, type InboxSummarizer } from './inbox-summary.ts'
@@ -33,6 +33,7 @@ interface OpenMissionControlProps {
 
 function OpenMissionControl({ triage, data, snapshot: { digest, mains } }: OpenMissionControlProps) {
   const { workspace, api } = useWorkspace()
+  const showConversation = useShowConversation()
   const access = useMissionAccess(triage)
   const summarizer = summarizerOf(triage)
   const briefing = useSyncExternalStore(summarizer.subscribe, () => summarizer.watch(digest))
@@ -42,19 +43,15 @@ function OpenMissionControl({ triage, data, snapshot: { digest, mains } }: OpenM
     latest.current = digest
   })
 
-  const openThread = useCallback(
-    (agentId: string, conversationId: string) => showConversation(workspace, agentId, conversationId),
-    [workspace],
-  )
   const open = useCallback(
     (agentId: string) => {
       const item = latest.current.items.find((one) => one.agentId === agentId)
       // It was put under "Done" because it needs no answer, and still the person looks.
       if (item?.filtered && item.at) triage.memory.relevance.feedback(agentId, item.at, 'opened')
       const seeksRequest = item?.attention === 'approval' || item?.attention === 'question'
-      showConversation(workspace, agentId, mainConversation, { seeksRequest })
+      showConversation(agentId, mainConversation, { seeksRequest })
     },
-    [triage, workspace],
+    [triage, showConversation],
   )
   const markSeen = useCallback(
     (item: AttentionItem, isOpened: boolean) => putAside(triage, data, api, item, isOpened),
@@ -72,7 +69,7 @@ function OpenMissionControl({ triage, data, snapshot: { digest, mains } }: OpenM
         lanes={lanes}
         briefing={briefing}
         onOpen={open}
-        onOpenThread={openThread}
+        onOpenThread={showConversation}
         onMarkSeen={markSeen}
         onClose={close}
       />

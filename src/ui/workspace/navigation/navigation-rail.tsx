@@ -10,6 +10,7 @@ import { AccountMenu } from '../account/account-menu.tsx'
 import { paneElementIds } from '../chrome/pane-limits.ts'
 import { focusComposer } from '../conversation/composer-focus.ts'
 import { showConversation } from '../conversation/show-conversation.ts'
+import { useUncoverConversation } from '../conversation/use-show-conversation.ts'
 import { useSubagentActivity } from '../conversation/use-subagents.ts'
 import { centreViewOf } from '../centre-view.ts'
 import { useCreate } from '../creation/use-create.ts'
@@ -129,14 +130,19 @@ function Roster({ search }: { search: string }) {
   )
   const subagents = useSubagentActivity()
   const actions = useRosterActions()
+  const uncoverConversation = useUncoverConversation()
 
   // The rows compare it, to be drawn only when their agent changes.
   const select = useCallback(
     (agentId: string, row: HTMLElement) => {
+      const snapshot = workspace.getShellSnapshot()
+      const isOpen = centreViewOf(snapshot) === 'conversation' && snapshot.page?.selected_agent?.id === agentId
+      // Whoever chooses it again misses its conversation.
+      if (isOpen) uncoverConversation(agentId)
       showConversation(workspace, agentId)
       leaveRow(row)
     },
-    [workspace],
+    [workspace, uncoverConversation],
   )
 
   return (
