@@ -33,7 +33,11 @@ export function ThreadsMenu({ rows, limit = 3, onOpen, onOpenAll }: ThreadsMenuP
   const [isOpen, setIsOpen] = useState(false)
   const anchor = useHeaderPillAnchor()
   const open = openThreadsOf(rows)
-  if (open.length === 0) return null
+  if (open.length === 0) {
+    // Else it would come up by itself with the next thread.
+    if (isOpen) setIsOpen(false)
+    return null
+  }
   const summary = threadsSummary(open)
   const after = (action: () => void) => () => {
     setIsOpen(false)
