@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { useLayoutEffect, useSyncExternalStore } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { threadToOpen } from '#ui/agent/threads/thread-requests.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
@@ -27,6 +27,8 @@ export function NewThreadButton({ agentId }: { agentId: string }) {
   const panel = useSidePanel()
   const isOpen = useSyncExternalStore(newThreadForm.subscribe, newThreadForm.getSnapshot)
   const form = useNewThreadForm(isOpen)
+  // Under the next conversation's button it would be about that one.
+  useLayoutEffect(() => () => newThreadForm.set(false), [])
   const data = useShell((snapshot) => snapshot.data)
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   const conversationId = useShell((snapshot) => snapshot.conversationId)
