@@ -29,6 +29,8 @@ export interface NavigationHeaderProps {
   titleBarSlot?: Element | null
 }
 
+const searchLabel = 'Search agents'
+
 export function NavigationHeader(props: NavigationHeaderProps) {
   const { platform, collapsed, search, onSearch, titleBarSlot } = props
   const searchButton = useRef<HTMLButtonElement>(null)
@@ -47,9 +49,10 @@ export function NavigationHeader(props: NavigationHeaderProps) {
           </InputGroupAddon>
           <InputGroupInput
             type="search"
-            aria-label="Search agents"
+            aria-label={searchLabel}
             placeholder="Search agents…"
-            autoFocus
+            // Not where the sidebar unfolds with a search that was left open.
+            autoFocus={document.activeElement?.getAttribute('aria-label') === searchLabel}
             value={search}
             onValueChange={onSearch}
             onKeyDown={(event) => {
@@ -115,7 +118,7 @@ function HeaderButtons({
             <IconButton
               ref={searchButton}
               icon={iconRegistry.Search}
-              label="Search agents"
+              label={searchLabel}
               size="compact"
               aria-expanded={isSearching}
               onClick={isSearching ? closeSearch : openSearch}
