@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { buildHouse, call, eventually } from './support/house.ts'
 import { openTestSite } from './support/test-site.ts'
 
-test('agents that need the person are answered or put aside without the mouse', async () => {
+test('agents that need the person are answered or put aside one by one, also without the mouse', async () => {
   const house = await buildHouse()
   const app = await house.start()
   const { page } = app
@@ -25,13 +25,17 @@ test('agents that need the person are answered or put aside without the mouse', 
   await screen.getByRole('article', { name: 'Front Desk: New updates' }).waitFor()
   await page.getByRole('button', { name: 'Mission Control, 3 need you' }).waitFor()
 
+  // Nor does a double click.
+  await screen.getByRole('button', { name: 'Mark seen' }).dblclick()
+  await page.getByRole('button', { name: 'Mission Control, 2 need you' }).waitFor()
+
   // Whoever looks at a question has not answered it.
   await page.keyboard.press('j')
   await screen.getByRole('article', { name: /Ledger/ }).waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Ledger', level: 1 }).waitFor()
-  await eventually(() => expect(house.service.log.find('POST /marked_read')).toHaveLength(2))
-  await page.getByRole('button', { name: 'Mission Control, 3 need you' }).waitFor()
+  await eventually(() => expect(house.service.log.find('POST /marked_read')).toHaveLength(3))
+  await page.getByRole('button', { name: 'Mission Control, 2 need you' }).waitFor()
 
   // The row of the agent that is open leads back to it too.
   await page.getByRole('button', { name: /^Mission Control/ }).click()

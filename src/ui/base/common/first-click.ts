@@ -1,4 +1,4 @@
-/** Of a double click only the first one counts: when the second comes, something else may stand in the same place. */
+/** The second click of a double click would take the first one back, or press what has come to the same place since. */
 export const onFirstClick =
   (action: () => unknown) =>
   ({ detail }: { readonly detail: number }): void => {

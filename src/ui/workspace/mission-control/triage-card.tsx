@@ -1,3 +1,4 @@
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -85,14 +86,14 @@ export function TriageCard({ item, direction, now, isAlone, onOpen, onNext, onMa
         className="mt-4 flex-1 text-ui-body"
       />
       <div className="flex flex-wrap items-center gap-2 pt-5">
-        <Button variant="primary" onClick={onOpen}>
+        <Button variant="primary" onClick={onFirstClick(onOpen)}>
           Open
         </Button>
         <Button disabled={isAlone} onClick={onNext}>
           Next
         </Button>
         {onMarkSeen && (
-          <Button variant="quiet" onClick={onMarkSeen}>
+          <Button variant="quiet" onClick={onFirstClick(onMarkSeen)}>
             Mark seen
           </Button>
         )}
