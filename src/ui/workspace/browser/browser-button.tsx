@@ -1,3 +1,4 @@
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
@@ -14,12 +15,7 @@ export function BrowserButton({ localThreadId }: { localThreadId?: string | null
       size="compact"
       pressed={isShown}
       aria-controls={paneElementIds.browser}
-      onClick={({ detail }) => {
-        // Of a double click, the second one would take back the first.
-        if (detail > 1) return
-        if (isShown) aside.hide()
-        else aside.open('button', undefined, localThreadId)
-      }}
+      onClick={onFirstClick(() => (isShown ? aside.hide() : aside.open('button', undefined, localThreadId)))}
     />
   )
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -27,7 +28,7 @@ export function MainConversationPill({ name, onOpenMain, sidePanel, children }: 
         aria-label={`Toggle workspace for ${name}`}
         aria-expanded={sidePanel.isOpen}
         aria-controls={paneElementIds.inspector}
-        onClick={sidePanel.toggle}
+        onClick={onFirstClick(sidePanel.toggle)}
         className={look}
       >
         {children}

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { BrandMark } from '#ui/base/kit/brand-mark.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -121,7 +122,7 @@ function HeaderButtons({
               label={searchLabel}
               size="compact"
               aria-expanded={isSearching}
-              onClick={isSearching ? closeSearch : openSearch}
+              onClick={onFirstClick(isSearching ? closeSearch : openSearch)}
             />
           </span>
         </>
@@ -134,7 +135,7 @@ function HeaderButtons({
           title="Apps your agents built"
           size="compact"
           pressed={apps.open}
-          onClick={apps.toggle}
+          onClick={onFirstClick(apps.toggle)}
           // Beside the toggle, the folded rail has room for one more button.
           className={hasControlsInHeader(platform) ? 'group-data-collapsed/navigation:hidden' : undefined}
         />
