@@ -1,8 +1,8 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Button } from './button.tsx'
-import { Dialog, DialogBody, DialogContent, DialogFooter, DialogTitle, DialogTrigger } from './dialog.tsx'
+import { Dialog, DialogBody, DialogClose, DialogContent, DialogFooter, DialogTitle, DialogTrigger } from './dialog.tsx'
 import { Input } from './input.tsx'
 import { ListItem } from './list-item.tsx'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu.tsx'
@@ -143,6 +143,63 @@ test('after a press beside a dialog that stays open, Tab reaches nothing behind 
     await userEvent.keyboard(key)
     await expect.element(reached).toHaveFocus()
   }
+})
+
+function DialogBehindButton({ children }: { children: ReactNode }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <Button className="fixed inset-0 m-auto" onClick={() => setOpen(true)}>
+        Open
+      </Button>
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent className="mt-auto">{children}</DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
+test.for([
+  ['closes it again', 'h-control-md'],
+  ['presses a button in it', 'h-dvh'],
+])('of a double click that opens a dialog, the second one never %s', async ([, height]) => {
+  const onPress = vi.fn<() => void>()
+  render(
+    <DialogBehindButton>
+      <Input autoFocus aria-label="Name" />
+      <Button className={height} onClick={onPress}>
+        Delete
+      </Button>
+    </DialogBehindButton>,
+  )
+  await page.getByRole('button', { name: 'Open' }).dblClick({ delay: 100 })
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus()
+  expect(onPress).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  expect(onPress).toHaveBeenCalledOnce()
+})
+
+test('of a double click that closes a dialog, the second one presses nothing behind it', async () => {
+  const onPress = vi.fn<() => void>()
+  render(
+    <>
+      <Button className="fixed inset-0 h-dvh" onClick={onPress}>
+        Behind
+      </Button>
+      <Dialog defaultOpen>
+        <DialogContent showClose={false}>
+          <DialogClose render={<Button />}>Done</DialogClose>
+        </DialogContent>
+      </Dialog>
+    </>,
+  )
+  await page.getByRole('button', { name: 'Done' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const behind = page.getByRole('button', { name: 'Behind' })
+  behind.element().dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+  expect(onPress).not.toHaveBeenCalled()
+  await behind.click()
+  expect(onPress).toHaveBeenCalledOnce()
 })
 
 function MenuWithDialog() {
