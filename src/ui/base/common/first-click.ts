@@ -4,3 +4,8 @@ export const onFirstClick =
   ({ detail }: { readonly detail: number }): void => {
     if (detail < 2) action()
   }
+
+/** The same for switches and whatever else the library under the kit acts on by itself. */
+export function ignoreSecondClick(event: { readonly detail: number; preventBaseUIHandler(): void }): void {
+  if (event.detail > 1) event.preventBaseUIHandler()
+}

@@ -1,5 +1,6 @@
 import { AppLogo } from '#ui/agent/integrations/accounts/account-row.tsx'
 import { verifiedIdentity } from '#ui/agent/integrations/accounts/texts.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
@@ -87,7 +88,7 @@ export function AccountsDialog(props: AccountsDialogProps) {
               busy={pending === toolkit}
               disabled={pending !== null || entry.disabled_reason !== undefined}
               focusableWhenDisabled
-              onClick={onAdd}
+              onClick={onFirstClick(onAdd)}
             >
               {pending === toolkit ? 'Opening…' : 'Add account'}
             </Button>
@@ -154,7 +155,7 @@ function StoreAccountRow({ account, isAdmin, pending, onReconnect }: StoreAccoun
           busy={pending === id}
           disabled={pending !== null}
           focusableWhenDisabled
-          onClick={onReconnect}
+          onClick={onFirstClick(onReconnect)}
         >
           {pending === id ? 'Reconnecting…' : reconnect}
         </Button>

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { ignoreSecondClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Switch } from '#ui/base/kit/switch.tsx'
@@ -49,6 +50,7 @@ export function ConnectionRow(props: ConnectionRowProps) {
             aria-busy={isBusy || undefined}
             checked={enabled}
             disabled={isBusy || !canManage || (!enabled && !canEnable)}
+            onClick={ignoreSecondClick}
             onCheckedChange={onToggle}
           />
         )

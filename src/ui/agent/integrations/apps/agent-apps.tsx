@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -203,7 +204,7 @@ function BrokenConnectionRow({ connection, isBusy, onContinue, onCancel, onManag
           size="compact"
           busy={isBusy}
           aria-label={`${status === 'pending' ? 'Continue' : 'Try again'}: ${name}`}
-          onClick={onContinue}
+          onClick={onFirstClick(onContinue)}
         >
           {status === 'pending' ? 'Continue' : 'Try again'}
         </Button>
@@ -212,7 +213,7 @@ function BrokenConnectionRow({ connection, isBusy, onContinue, onCancel, onManag
         <CancelSignInButton connection={connection} isBusy={isBusy} onCancel={onCancel} />
       )}
       {!isOpenSignIn && canManageConnection(connection) && onManage && (
-        <Button variant="outline" size="compact" disabled={isBusy} onClick={onManage}>
+        <Button variant="outline" size="compact" disabled={isBusy} onClick={onFirstClick(onManage)}>
           {manageConnectionLabel(connection)}
         </Button>
       )}

@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -80,7 +81,7 @@ export function AsYouPanel({ settings, asYou, control }: AsYouPanelProps) {
           </Text>
           {isTheirs && available && (
             <div className="flex flex-wrap gap-2">
-              <Button variant="primary" busy={pending} onClick={control.connect}>
+              <Button variant="primary" busy={pending} onClick={onFirstClick(control.connect)}>
                 {pending ? 'Opening Slack…' : isSignInOpen ? 'Sign in again' : 'Connect your Slack account'}
               </Button>
               {isSignInOpen && (

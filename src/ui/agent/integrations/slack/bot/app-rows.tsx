@@ -1,3 +1,4 @@
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { ExternalLink } from '#ui/base/kit/icons/registry.ts'
 import { SettingsRow, SettingsSection } from '#ui/base/kit/settings-layout.tsx'
@@ -18,7 +19,7 @@ export function AppRows({ settings, actions }: { settings: SlackSettings; action
       variant="outline"
       size="compact"
       trailingIcon={isOutside ? ExternalLink : undefined}
-      onClick={() => openOutside(address)}
+      onClick={onFirstClick(() => openOutside(address))}
     >
       {label}
     </Button>
@@ -54,7 +55,12 @@ export function AppRows({ settings, actions }: { settings: SlackSettings; action
       )}
       {app.can_disconnect && (
         <SettingsRow title="Disconnect bot" description="Stops its replies and channel publications.">
-          <Button variant="danger" size="compact" disabled={actions.isSaving} onClick={actions.disconnect}>
+          <Button
+            variant="danger"
+            size="compact"
+            disabled={actions.isSaving}
+            onClick={onFirstClick(actions.disconnect)}
+          >
             Disconnect
           </Button>
         </SettingsRow>

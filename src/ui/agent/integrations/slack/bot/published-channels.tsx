@@ -1,3 +1,4 @@
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { SettingsList } from '#ui/base/kit/settings-layout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -41,7 +42,7 @@ export function PublishedChannels({ settings, isSaving, update }: Omit<SlackForm
                   size="compact"
                   aria-label={`Disconnect ${nameOf(channel)}`}
                   disabled={isSaving || !canManage}
-                  onClick={() => void update({ action: 'disconnect', channel: channel.id })}
+                  onClick={onFirstClick(() => update({ action: 'disconnect', channel: channel.id }))}
                 >
                   Disconnect
                 </Button>
