@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { CollapsiblePanel, CollapsibleRoot } from '#ui/base/kit/collapsible.tsx'
@@ -53,7 +54,7 @@ function EmailChannelRow({ channel }: { channel: EmailChannel }) {
           )}
         </div>
         {channel.can_read_inbox && (
-          <Button variant="outline" size="compact" aria-expanded={isOpen} onClick={toggle}>
+          <Button variant="outline" size="compact" aria-expanded={isOpen} onClick={onFirstClick(toggle)}>
             {isOpen ? 'Hide' : 'Inbox'}
           </Button>
         )}
