@@ -153,6 +153,8 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
               run(mcpAction, async () => {
                 await addMcpServer({ api, organizationId, data, flow })
                 setAddedMcp(mcpName)
+                // Its card is shown, whatever was searched for before.
+                setSearch('')
               })
             }
           />
