@@ -29,6 +29,7 @@ export function AppSteps({ settings, children }: { settings: SlackSettings; chil
   const { app } = settings
   const { pending, error, fieldErrors, clearErrors, run, refresh } = useSlackChange('Unable to update the Slack app.')
   const [isReplacing, setIsReplacing] = useState(false)
+  const [changeCount, setChangeCount] = useState(0)
   const [check, setCheck] = useState<AppActions['check']>('none')
   const [checkError, setCheckError] = useState<string | null>(null)
 
@@ -37,7 +38,10 @@ export function AppSteps({ settings, children }: { settings: SlackSettings; chil
     setCheck('none')
     void run(
       async () => checked(slackAnswer, await api.integrations.updateSlackApp({ ...call, body: { ...body } })).message,
-      () => setIsReplacing(false),
+      () => {
+        setIsReplacing(false)
+        setChangeCount((count) => count + 1)
+      },
     )
   }
   const actions: AppActions = {
@@ -77,7 +81,8 @@ export function AppSteps({ settings, children }: { settings: SlackSettings; chil
             <PrepareStep app={app} actions={actions} />
           </Step>
           <Step number={2} title="Install it and connect the bot" state={second}>
-            <CredentialsStep settings={settings} actions={actions} isReplacing={isReplacing} />
+            {/* Its fields are empty again after each success, also when the set-up cannot be read then. */}
+            <CredentialsStep key={changeCount} settings={settings} actions={actions} isReplacing={isReplacing} />
           </Step>
           <Step number={3} title="Verify events" state={third}>
             <EventsStep app={app} actions={actions} />
