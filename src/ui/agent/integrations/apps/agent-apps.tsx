@@ -46,21 +46,21 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
   const agentId = page?.can_manage ? agent.id : undefined
   const flow = useConnectFlow({ organizationId, agentId, refresh })
 
-  const cancel = (connection: AppConnection) =>
-    run(connection.id, async () => {
-      const client = connection.ownership === 'personal' ? api.personal : api.store
-      await client.remove({ organizationId, connectionId: connection.id })
-      await refresh()
-    })
-  const toggle = (connection: AppConnection, isOn: boolean) =>
+  const change = (connection: AppConnection, action: () => Promise<unknown>) =>
     run(connection.id, async () => {
       try {
-        await inspector.updateIntegration(connection.id, isOn)
+        await action()
       } catch (error) {
-        // Somebody else may have changed the account, and the next try needs to know how.
+        // Somebody else may have changed or removed the account, and the next try needs to know.
         void inspector.integrations.utils.refetch()
         throw error
       }
+    })
+  const cancel = (connection: AppConnection) =>
+    change(connection, async () => {
+      const client = connection.ownership === 'personal' ? api.personal : api.store
+      await client.remove({ organizationId, connectionId: connection.id })
+      await refresh()
     })
   const openAccounts = (connection: AppConnection) =>
     run(connection.id, async () => {
@@ -114,7 +114,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
                     isFollowed={switched === connection.id}
                     onToggle={(isOn) => {
                       setSwitched(connection.id)
-                      void toggle(connection, isOn)
+                      void change(connection, () => inspector.updateIntegration(connection.id, isOn))
                     }}
                     onTry={onTry}
                     manageAccount={
@@ -135,7 +135,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
                     key={connection.id}
                     connection={connection}
                     isBusy={busy.has(connection.id)}
-                    onContinue={() => void run(connection.id, () => flow.authorize(connection))}
+                    onContinue={() => void change(connection, () => flow.authorize(connection))}
                     onCancel={() => void cancel(connection)}
                     onManage={page.accounts_path ? () => void openAccounts(connection) : undefined}
                   />
