@@ -1,5 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { ignoreSecondClick } from '#ui/base/common/first-click.ts'
+import { ignoreSecondClick, onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Switch } from '#ui/base/kit/switch.tsx'
@@ -97,7 +97,7 @@ function ToolkitDetails({ toolkit, onTry }: { toolkit: string; onTry: ((prompt: 
                     size="compact"
                     multiline
                     className={mergeClassNames(promptLook, 'font-normal')}
-                    onClick={() => onTry(prompt)}
+                    onClick={onFirstClick(() => onTry(prompt))}
                   >
                     {prompt}
                   </Button>
