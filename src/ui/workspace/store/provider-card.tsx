@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { AppLogo } from '#ui/agent/integrations/accounts/account-row.tsx'
 import { CardBody } from '#ui/agent/integrations/card-grid/card-grid.tsx'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { disabledState, focusOutline } from '#ui/base/kit/core/states.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
@@ -128,7 +129,13 @@ export const OrganizationAppCard = ({ app, isBusy, onOpen }: OrganizationAppCard
     <p className="mt-2 line-clamp-2 text-ui-compact text-fg-muted" title={app.description}>
       {app.description}
     </p>
-    <Button variant="outline" size="compact" disabled={isBusy} className="mt-auto self-start" onClick={onOpen}>
+    <Button
+      variant="outline"
+      size="compact"
+      disabled={isBusy}
+      className="mt-auto self-start"
+      onClick={onFirstClick(onOpen)}
+    >
       Open {app.name} settings
     </Button>
   </CardBody>

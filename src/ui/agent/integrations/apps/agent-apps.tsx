@@ -123,7 +123,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
                         <Button
                           variant="link"
                           className="text-ui-compact"
-                          onClick={() => void openAccounts(connection)}
+                          onClick={onFirstClick(() => openAccounts(connection))}
                         >
                           Manage account
                         </Button>

@@ -1,3 +1,4 @@
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import type { SlackSettings } from '#ui/state/api/channel-records.ts'
 import { usePanelHost } from '../../../panel/panel-host.ts'
@@ -18,7 +19,7 @@ export function BotSetup({ settings }: { settings: SlackSettings }) {
   return (
     <div className="flex flex-col gap-6">
       {available && !isConnected && connectUrl && (
-        <Button variant="primary" className="self-start" onClick={() => openOutside(connectUrl)}>
+        <Button variant="primary" className="self-start" onClick={onFirstClick(() => openOutside(connectUrl))}>
           {settings.workspace_name ? 'Connect Slack Account' : 'Set Up Slack'}
         </Button>
       )}

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { ExternalLink } from '#ui/base/kit/icons/registry.ts'
@@ -68,7 +69,7 @@ export function CredentialsStep({
               variant="outline"
               trailingIcon={ExternalLink}
               className="self-start"
-              onClick={() => openOutside(setupUrl)}
+              onClick={onFirstClick(() => openOutside(setupUrl))}
             >
               Create app in Slack
             </Button>
@@ -147,7 +148,7 @@ export function EventsStep({ app, actions }: StepContentProps) {
           Check connection
         </Button>
         {eventsPage && (
-          <Button variant="outline" trailingIcon={ExternalLink} onClick={() => openOutside(eventsPage)}>
+          <Button variant="outline" trailingIcon={ExternalLink} onClick={onFirstClick(() => openOutside(eventsPage))}>
             Open Event Subscriptions
           </Button>
         )}
