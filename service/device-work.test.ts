@@ -103,6 +103,10 @@ test('a coding tool works on a task where the whole computer is lent', async () 
       expect(await ask('status')).toMatchObject({ status: { local: { providers } } })
     }, 10_000)
   await isShown('ready')
+  // What a desktop starts has a shorter path than the person's terminal.
+  expect(await order('system.which', { names: ['claude', 'none'] })).toMatchObject({
+    result: { programs: { claude: join(home, 'claude'), none: null } },
+  })
   await rm(join(home, 'claude'))
   // Whoever opens the application anew is shown what there is now.
   await computer.own()

@@ -2,6 +2,7 @@ import { isObject, type JsonObject } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { invocationHash } from '#machine/device/binding.ts'
 import type { FinalState, OperationBinding, OperationJournal, OperationScope } from '#machine/device/journal.ts'
+import type { PersonPrograms } from '../local-host/native/person-environment.ts'
 import { type Admissions, computerCommand, isThreadCommand } from './permissions/admission.ts'
 import type { Approvals, Question } from './approvals.ts'
 import type { DeviceWork, Outlasts, WorkReport } from './cloud/work.ts'
@@ -26,6 +27,7 @@ export function createOperations(
   threads: RelayThreads,
   tools: CodingTools,
   screen: Screen,
+  programs: PersonPrograms,
 ) {
   function prepareCommand(work: DeviceWork): PreparedCommand {
     const { command } = work.invocation
@@ -35,7 +37,7 @@ export function createOperations(
     if (task) return task
     const prepare = systemCommands.get(command)
     if (!prepare) throw new Error('This computer does not offer this kind of work')
-    return prepare(parametersOf(work))
+    return prepare(parametersOf(work), programs)
   }
 
   /** The cloud asks again when it got no report, as after a crash. */

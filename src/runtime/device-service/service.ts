@@ -83,7 +83,7 @@ export async function createDeviceService(
   const admissions = createAdmissions(permissions.state, authorities)
   const owners = createOwners(end)
   const screen = createScreen(() => owners.computer)
-  const carryOut = createOperations(journal, admissions, approvals, threads, tools, screen)
+  const carryOut = createOperations(journal, admissions, approvals, threads, tools, screen, programs)
   const changeWayOut = takeWayOut(process.env)
   let closed: Promise<unknown> = Promise.resolve()
   let link: CloudLink | null = null

@@ -2,7 +2,6 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { constants } from 'node:os'
 import type { Readable } from 'node:stream'
-import { commandEnvironment } from '#machine/command-environment.ts'
 import { pause } from '#shared/clock.ts'
 
 export interface ProgramRun {
@@ -10,8 +9,7 @@ export interface ProgramRun {
   readonly program: string
   readonly args: readonly string[]
   readonly folder: string
-  /** In place of what commands see of ours. */
-  readonly environment?: NodeJS.ProcessEnv
+  readonly environment: NodeJS.ProcessEnv
   readonly input?: string
   readonly limitMs: number
   readonly signal: AbortSignal
@@ -67,7 +65,7 @@ export async function runProgram({
   signal.throwIfAborted()
   const child = spawn('/bin/sh', ['-c', guarded, 'sh', program, ...args], {
     cwd: folder,
-    env: environment ?? commandEnvironment(process.env),
+    env: environment,
     detached: true,
     stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe', 'pipe'],
   })
