@@ -120,6 +120,12 @@ export async function resolveRoots(folders: readonly string[]): Promise<readonly
 export const isSameRoot = (first: LocalRoot, second: LocalRoot): boolean =>
   first.path === second.path && first.device === second.device && first.inode === second.inode
 
+/** Some file systems get another number at each start of the machine, with the same folders in them. */
+export async function renumbered(root: LocalRoot): Promise<LocalRoot> {
+  const now = await findRoot(root.path).catch(() => null)
+  return now && isSameRoot({ ...root, device: now.device }, now) ? now : root
+}
+
 const ruleMembers = ['root', 'principal', 'agent', 'grant', 'revision', 'command'] as const
 export const isSameRule = (first: RememberedRule, second: RememberedRule): boolean =>
   ruleMembers.every((member) => first[member] === second[member])

@@ -15,6 +15,7 @@ import {
   type LocalRoot,
   mostRules,
   type RememberedRule,
+  renumbered,
 } from '#machine/device/local-permissions.ts'
 import { assertInside, contains } from './project-reach.ts'
 import type { PermissionState } from './store.ts'
@@ -214,7 +215,7 @@ export function createAdmissions(state: PermissionState, authorities: MachineAut
     const around = record.roots.filter(({ path }) => contains(path, folder))
     const root = around.find((one) => isRemembered(one, admission)) ?? around[0]
     if (!root) throw new Error(outside)
-    return root
+    return renumbered(root)
   }
 
   async function checkPlan({ systemRunPlan: plan }: JsonObject, folder: string): Promise<void> {

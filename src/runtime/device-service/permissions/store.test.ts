@@ -1,4 +1,4 @@
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeTemporaryFolder } from '#machine/testing/temporary-folder.ts'
@@ -90,9 +90,12 @@ test('access to the machine ends with every change of its setup or its folder', 
 })
 
 test('a yes in a conversation with Codex allows the same there again, and no other command', async () => {
-  const { store, first, authorities } = await openStore()
+  const { store, file, first } = await openStore()
   await store.configure({ binding, folders: [first], access: 'projects' })
-  const { inspect } = createAdmissions(store.state, authorities)
+  // As after a start of the machine that numbered its file systems in another order.
+  await writeFile(file, (await readFile(file, 'utf8')).replace(/"device":"\d+"/, '"device":"1"'))
+  const { state } = await openLocalPermissions(file)
+  const { inspect } = createAdmissions(state, createMachineAuthorities(state))
   const ask = (command: string, parameters: object) => {
     const invocation = {
       id: 'invocation',
