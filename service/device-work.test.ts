@@ -20,7 +20,7 @@ async function question(computer: LentComputer, before?: LocalApprovalRequest): 
 
 test('what was allowed runs, and everything else is refused with its sentence', async () => {
   const computer = await lendComputer()
-  const { project, home, order, run } = computer
+  const { cloud, project, home, order, run } = computer
   await connect(computer)
   const off = 'Local tasks are not allowed for this computer'
   expect(await run('echo')).toMatchObject({ state: 'failed', error: off })
@@ -36,6 +36,9 @@ test('what was allowed runs, and everything else is refused with its sentence', 
   expect(await run('sh', '-c', 'yes | head -c 200000; echo end; exit 7')).toMatchObject({
     result: { exitCode: 7, stdout: expect.stringMatching(/^(\n?y)+\nend\n$/), truncated: true },
   })
+
+  cloud.faults.set({ requests: [{ on: 'POST /device-work/result', do: 'answer', status: 429, times: 1 }] })
+  expect(await run('echo', 'hi')).toMatchObject({ result: { stdout: 'hi\n' } })
 
   const command = ['echo', 'hi']
   const late = { command: ['sleep', '60'], cwd: project, timeoutMs: 50 }
