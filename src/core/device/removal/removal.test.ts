@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { sendControlRequest } from '#machine/device/control-client.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
 import { activeRemoval, readMaintenanceRecord } from '#machine/device/maintenance.ts'
@@ -48,12 +48,18 @@ async function connectTo(appData: string, apiOrigin: string): Promise<{ profile:
   return { profile, token: await openControlSecretStore(profile, protection).loadOrCreate() }
 }
 
-const remove = (appData: string, started: string[] = []) =>
+async function startService(profile: DeviceProfile, token: string): Promise<number> {
+  const entrypoint = fileURLToPath(new URL('../../../runtime/main.ts', import.meta.url))
+  const signal = new AbortController().signal
+  return (await ensureDeviceService({ ...profile, token, executable: process.execPath, entrypoint, signal })).pid
+}
+
+const remove = (appData: string, started: string[] = [], storage = protection) =>
   removeChannelDevices({
     appData,
     channel: 'dev',
     apiOrigin: 'http://127.0.0.1:9',
-    protection,
+    protection: storage,
     async removeStartup({ apiOrigin }) {
       started.push(apiOrigin)
     },
@@ -67,9 +73,7 @@ test('nothing of any service that this computer was connected to runs or connect
   const { profile, token } = await connectTo(appData, 'http://127.0.0.1:9')
   const { profile: lost } = await connectTo(appData, 'http://localhost:3000')
   await rm(join(lost.dataDirectory, 'profile.json'))
-  const entrypoint = fileURLToPath(new URL('../../../runtime/main.ts', import.meta.url))
-  const signal = new AbortController().signal
-  const { pid } = await ensureDeviceService({ ...profile, token, executable: process.execPath, entrypoint, signal })
+  const pid = await startService(profile, token)
   expect((await sendControlRequest(profile, token, 'status')).ok).toBe(true)
 
   const started: string[] = []
@@ -89,6 +93,15 @@ test('nothing of any service that this computer was connected to runs or connect
       expect(kept).not.toContain(gone)
     }
   }
+})
+
+test('a service is ended also while the keyring is locked', async () => {
+  const appData = await makeTemporaryFolder()
+  const { profile, token } = await connectTo(appData, 'http://127.0.0.1:9')
+  const pid = await startService(profile, token)
+  const locked = { ...protection, isAvailable: async () => false }
+  expect(await remove(appData, [], locked)).toMatchObject({ removed: 1, complete: true })
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false))
 })
 
 test('what cannot be removed for sure keeps this computer from being connected, until it can', async () => {

@@ -4,6 +4,7 @@ import { pauseDeviceService } from '#machine/device/control-client.ts'
 import { journalFile, openOperationJournal } from '#machine/device/journal.ts'
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import { clearSavedTarget } from '#machine/device/target-store.ts'
+import { endLockHolder } from '#machine/lock-holder.ts'
 import { belongsToUs, isMissing } from '#machine/private-files.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
@@ -52,8 +53,9 @@ export async function removeProfile(
   await attempt(removeStartup)
   await attempt(async () => {
     const secrets = openControlSecretStore(profile, protection, AbortSignal.timeout(secretLimitMs))
-    const token = await secrets.loadExisting()
-    if (token !== null) await pauseDeviceService(profile, token)
+    const token = await secrets.loadExisting().catch(() => null)
+    // A locked keyring keeps nobody from ending the service: its lock tells which process it is.
+    await (token === null ? endLockHolder(journalFile(profile)) : pauseDeviceService(profile, token))
     // Nobody else has it open, so no service is left.
     const journal = await openOperationJournal(journalFile(profile), journalLimitMs)
     try {
