@@ -125,6 +125,22 @@ test('a page that asked something beforehand or has crashed says so, and a reloa
   expect(client.getSnapshot().standstill).toBeNull()
 })
 
+test('a question is answered once, and not the one that comes after it', async () => {
+  const { targetId, read, leave } = await pages.open('')
+  const { client, isReady } = connect({ rememberedTargetId: targetId })
+  await isReady()
+  await read('void setTimeout(() => (window.answers = [confirm("Sail?"), confirm("Sink?")]))')
+  const isAsked = (message: string) => eventually(() => expect(client.getSnapshot().dialog?.message).toBe(message))
+  await isAsked('Sail?')
+  client.answerDialog(true)
+  client.answerDialog(true)
+  await isAsked('Sink?')
+  client.answerDialog(false)
+  await eventually(async () => expect(await read('window.answers')).toEqual([true, false]))
+  expect(client.getSnapshot()).toMatchObject({ dialog: null, error: null })
+  await leave()
+})
+
 test('a page that is slow to come is no failure, also for whoever looks in meanwhile', async () => {
   const answers: (() => void)[] = []
   const server = createServer((_, response) => {

@@ -1,4 +1,5 @@
 import { type RefObject, useRef, useState } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -25,6 +26,7 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
   const input = useRef<HTMLInputElement>(null)
   const accept = useRef<HTMLButtonElement>(null)
   const text = typed ?? dialog.defaultPrompt ?? ''
+  const answer = () => client.answerDialog(true, text)
   return (
     <Dialog open modal={false} disablePointerDismissal onOpenChange={(isOpen) => !isOpen && client.answerDialog(false)}>
       <DialogContent
@@ -39,7 +41,7 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
           className="contents"
           onSubmit={(event) => {
             event.preventDefault()
-            client.answerDialog(true, text)
+            answer()
           }}
         >
           <DialogHeader>
@@ -59,11 +61,11 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
           )}
           <DialogFooter>
             {dialog.type !== 'alert' && (
-              <Button type="button" variant="outline" onClick={() => client.answerDialog(false)}>
+              <Button type="button" variant="outline" onClick={onFirstClick(() => client.answerDialog(false))}>
                 Cancel
               </Button>
             )}
-            <Button ref={accept} type="submit" variant="primary">
+            <Button ref={accept} type="button" variant="primary" onClick={onFirstClick(answer)}>
               OK
             </Button>
           </DialogFooter>

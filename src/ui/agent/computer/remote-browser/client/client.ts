@@ -47,6 +47,8 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
   /** Tabs that are being opened. One of them is selected next. */
   let openingTabs = 0
   let dialogOwner: PageKind = 'page'
+  /** It stays in sight until the browser has closed it. */
+  let answeredDialog: PageDialog | null = null
   const page: ClientContext['page'] = { generation: 0, session: null }
 
   const patch = (change: Partial<RemoteBrowserSnapshot>) => {
@@ -295,8 +297,13 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
 
     answerDialog(accept, promptText = '') {
       const session = sessionOf(dialogOwner)
-      if (session === null) return
-      call('Page.handleJavaScriptDialog', { accept, promptText }, session).catch(report)
+      const { dialog } = getSnapshot()
+      if (session === null || dialog === null || dialog === answeredDialog) return
+      answeredDialog = dialog
+      call('Page.handleJavaScriptDialog', { accept, promptText }, session).catch((error: unknown) => {
+        answeredDialog = null
+        report(error)
+      })
     },
 
     async copy(kind = 'page') {
