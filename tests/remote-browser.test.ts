@@ -72,7 +72,8 @@ test('ten quick choices leave one tab attached, and the last one shows', async (
   client.setActive(true)
   await isReady()
   expect(client.getSnapshot().activeId).toBe(targets.at(-1))
-  for (const targetId of targets) client.closeTab(targetId)
+  // As with a double click.
+  for (const targetId of [...targets, ...targets]) client.closeTab(targetId)
   await eventually(() => expect(client.getSnapshot().tabs).toHaveLength(1))
   await isReady()
 })

@@ -252,7 +252,12 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
       return targetId
     },
 
-    closeTab: (targetId) => void call('Target.closeTarget', { targetId }).catch(report),
+    closeTab(targetId) {
+      call('Target.closeTarget', { targetId }).catch((error: unknown) => {
+        // Whoever closes it twice has what they wanted.
+        if (hasTab(targetId)) report(error)
+      })
+    },
 
     async navigate(text) {
       const { generation } = page
