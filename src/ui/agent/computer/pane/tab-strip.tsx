@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { wheelUnit } from '#shared/page-stream/pointer.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -146,7 +147,7 @@ function TabChip({ elementId, tab, isSelected, onSelect, onClose }: TabChipProps
         label={`Close ${name}`}
         size="compact-xs"
         disabled={tab.closeDisabled}
-        onClick={onClose}
+        onClick={onFirstClick(onClose)}
         className={mergeClassNames(
           'absolute end-1 top-1 focus-visible:opacity-100',
           !isSelected && 'opacity-0 group-hover/chip:opacity-100',
