@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import type { WorkspaceApi } from '#ui/state/api/clients/workspace.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -182,7 +183,7 @@ const ViewToggle = ({ isDesktop, isBusy, onClick }: { isDesktop: boolean; isBusy
       aria-label={label}
       disabled={isBusy}
       focusableWhenDisabled
-      onClick={onClick}
+      onClick={onFirstClick(onClick)}
     >
       <span className="hidden @min-[35rem]/browser:inline">{label}</span>
     </Button>

@@ -1,3 +1,4 @@
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 
@@ -16,7 +17,7 @@ export function ExpansionButton({ expansion }: { expansion: WindowExpansion }) {
       size="compact"
       pressed={expanded}
       data-expansion
-      onClick={toggle}
+      onClick={onFirstClick(toggle)}
     />
   )
 }
