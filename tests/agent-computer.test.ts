@@ -58,7 +58,10 @@ test('a click lands where the eye sees the button, and no key stays down', async
   await page.keyboard.press('Backspace')
 
   await page.keyboard.press('Control+A')
-  await page.keyboard.press('Control+X')
+  // On a Russian keyboard the X is another letter.
+  const cut = { key: 'ч', code: 'KeyX', windowsVirtualKeyCode: 88, modifiers: 2 }
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...cut })
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...cut })
   await eventually(async () => expect(await read('document.activeElement.value')).toBe(''))
   await page.keyboard.down('Control')
   await page.keyboard.press('v')

@@ -15,6 +15,9 @@ export interface KeyPress extends Modifiers {
   readonly keyCode: number
 }
 
+/** What a shortcut is called after, such as `V`: keyboards of other scripts have these letters for it too. */
+export const shortcutLetter = ({ keyCode }: Pick<KeyPress, 'keyCode'>): string => String.fromCharCode(keyCode)
+
 export interface KeyInput {
   readonly type: 'keyDown' | 'keyUp'
   readonly key: string

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import type { RemoteBrowserClient } from './client/snapshot.ts'
 
 export interface BrowserShortcutOptions {
@@ -15,18 +16,18 @@ export function useBrowserShortcuts({ client, section, address, onNewTab, onClos
     const act = (event: KeyboardEvent) => {
       const focused = document.activeElement
       if (!(event.ctrlKey || event.metaKey) || !section.current?.contains(focused)) return
-      const key = event.key.toLowerCase()
+      const letter = shortcutLetter(event)
       const { extensionPopup, activeId } = client.getSnapshot()
-      if (!['l', 't', 'w', 'r'].includes(key)) return
-      if (extensionPopup ? key !== 'w' : focused?.closest('[role="dialog"]')) return
+      if (!['L', 'T', 'W', 'R'].includes(letter)) return
+      if (extensionPopup ? letter !== 'W' : focused?.closest('[role="dialog"]')) return
       event.preventDefault()
       event.stopPropagation()
       if (extensionPopup) client.closeExtensionPopup()
-      else if (key === 'l') {
+      else if (letter === 'L') {
         address.current?.focus()
         address.current?.select()
-      } else if (key === 't') onNewTab()
-      else if (key === 'r') client.reload()
+      } else if (letter === 'T') onNewTab()
+      else if (letter === 'R') client.reload()
       else if (activeId !== null) onCloseTab(activeId)
     }
     document.addEventListener('keydown', act, true)

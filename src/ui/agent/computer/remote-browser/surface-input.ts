@@ -1,4 +1,4 @@
-import { createHeldKeys, cdpModifiers, type KeyInput, type KeyPress } from '#shared/page-stream/keys.ts'
+import { createHeldKeys, cdpModifiers, type KeyInput, type KeyPress, shortcutLetter } from '#shared/page-stream/keys.ts'
 import {
   createClickCounter,
   heldButton,
@@ -79,10 +79,10 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
   /** Answers whether the keys of the clipboard were meant. */
   function useClipboard(event: KeyboardEvent): boolean {
     if (!(event.ctrlKey || event.metaKey) || event.altKey) return false
-    const letter = event.key.toLowerCase()
+    const letter = shortcutLetter(event)
     // The browser pastes into the field, which passes it on.
-    if (letter === 'v') return true
-    if (letter !== 'c' && letter !== 'x') return false
+    if (letter === 'V') return true
+    if (letter !== 'C' && letter !== 'X') return false
     event.preventDefault()
     if (event.type === 'keyup') return true
     const press = pressOf(event)
@@ -91,7 +91,7 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
       .then((text) => text && copyText(text))
       .catch(() => undefined)
       .finally(() => {
-        if (letter !== 'x') return
+        if (letter !== 'X') return
         // Only what was copied may be cut.
         sendKey(keys.down(press))
         sendKey(keys.up(press))

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
@@ -49,13 +50,13 @@ export function DesktopScreen({ connection, resizeSession, status, onStatus, onL
   }
 
   function takeKeys(event: KeyboardEvent) {
-    const { ctrlKey, metaKey, altKey, shiftKey, code, key } = event
+    const { ctrlKey, metaKey, altKey, shiftKey, code } = event
     if (ctrlKey && shiftKey && code === 'Space') {
       event.preventDefault()
       event.stopPropagation()
       screen.current?.keyboard?.releaseFocus()
       onLeave()
-    } else if (connected && (ctrlKey || metaKey) && !altKey && key.toLowerCase() === 'v') {
+    } else if (connected && (ctrlKey || metaKey) && !altKey && shortcutLetter(event) === 'V') {
       // The platform pastes into the field, which hands the text on.
       event.stopPropagation()
       hasShift.current = shiftKey
