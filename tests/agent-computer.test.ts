@@ -105,10 +105,16 @@ test('the whole desktop shows the same tabs, and lets go of its keys', async () 
 
 test('a shell takes the size of its window, and stops a flood at once', async () => {
   await page.getByRole('button', { name: 'New tab', exact: true }).click()
+  house.service.faults.set({ requests: [{ on: 'POST /terminal/connect', do: 'slow', ms: 500 }] })
   await page.getByRole('button', { name: 'Terminal' }).click()
+  const composer = page.getByRole('group', { name: 'Message composer' }).getByRole('textbox')
+  await composer.focus()
   const terminal = page.getByRole('application', { name: 'Agent terminal' })
   const shown = terminal.locator('.xterm-rows')
   await shown.getByText('agent').waitFor()
+  // What is being written to the agent must not reach its shell.
+  expect(await composer.evaluate((box) => box === document.activeElement)).toBe(true)
+  await terminal.click()
   const text = () => shown.innerText()
   await page.keyboard.type('clear; stty size\n')
   await eventually(async () => expect(await text()).toMatch(/\d+ \d+/))

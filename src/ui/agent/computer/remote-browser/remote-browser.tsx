@@ -6,6 +6,7 @@ import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { mayTakeFocus } from '../may-take-focus.ts'
 import { useBrowserShortcuts } from './browser-shortcuts.ts'
 import { createRenewableBrowser, type RenewableBrowser } from './client/renewable-browser.ts'
 import type { RemoteBrowserClient, RemoteBrowserSnapshot } from './client/snapshot.ts'
@@ -189,9 +190,8 @@ function ConnectedBrowser({ client, painter, ...props }: ConnectedBrowserProps) 
 
   const emptyTab = isHome && active ? activeId : null
   useEffect(() => {
-    // Whoever opens a tab goes on with its address; who writes to the agent meanwhile writes on.
-    const isElsewhere = !section.current?.parentElement?.closest('aside')?.contains(document.activeElement)
-    if (emptyTab !== null && (!isElsewhere || document.activeElement === document.body)) address.current?.focus()
+    // Whoever opens a tab goes on with its address.
+    if (emptyTab !== null && section.current && mayTakeFocus(section.current)) address.current?.focus()
   }, [emptyTab])
 
   return (

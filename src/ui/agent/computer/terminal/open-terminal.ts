@@ -2,6 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 import { hasAtMostBytes, jsonBytes } from '#shared/checks.ts'
 import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
 import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
+import { mayTakeFocus } from '../may-take-focus.ts'
 import { nextFontSize, readFontSize, saveFontSize } from './font-size.ts'
 import { createOutputQueue } from './output-queue.ts'
 import { terminalTheme } from './theme.ts'
@@ -158,7 +159,7 @@ export function openTerminal(options: TerminalOptions): () => void {
       () => {
         options.onOpen()
         sendSize()
-        terminal.focus()
+        if (mayTakeFocus(area)) terminal.focus()
       },
       { signal },
     )
