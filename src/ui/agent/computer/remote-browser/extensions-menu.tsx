@@ -60,8 +60,13 @@ export function RemoteExtensionsMenu({ client, container, pins, onOpenDesktop }:
     if (!hasRun && runs.current === number && client.getSnapshot().activeId === activeId) setIsOpen(true)
   }
 
-  async function runAndClose(action: Promise<unknown>) {
-    if (await action) setIsOpen(false)
+  async function manage() {
+    if (await client.manageExtensions()) setIsOpen(false)
+  }
+
+  function visitStore() {
+    setIsOpen(false)
+    void client.newTab(extensionStoreUrl)
   }
 
   return (
@@ -157,20 +162,10 @@ export function RemoteExtensionsMenu({ client, container, pins, onOpenDesktop }:
                 </Text>
               )}
               <div className="-mx-1.5 -mb-1.5 flex flex-col border-t border-line-soft pt-1.5 *:justify-start *:px-1.5 *:font-normal">
-                <Button
-                  variant="plain"
-                  size="compact-md"
-                  disabled={!isReady || isBusy}
-                  onClick={() => void runAndClose(client.manageExtensions())}
-                >
+                <Button variant="plain" size="compact-md" disabled={!isReady || isBusy} onClick={() => void manage()}>
                   Manage extensions
                 </Button>
-                <Button
-                  variant="plain"
-                  size="compact-md"
-                  disabled={!isReady || isBusy}
-                  onClick={() => void runAndClose(client.newTab(extensionStoreUrl))}
-                >
+                <Button variant="plain" size="compact-md" disabled={!isReady || isBusy} onClick={visitStore}>
                   Visit Chrome Web Store
                 </Button>
                 {canAct ? (
