@@ -8,6 +8,7 @@ import {
   wheelUnit,
 } from '#shared/page-stream/pointer.ts'
 import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
+import { mayTakeFocus } from '../may-take-focus.ts'
 import type { PageKind, RemoteBrowserClient } from './client/snapshot.ts'
 
 export interface SurfaceInputOptions {
@@ -65,7 +66,7 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
 
   function sendWheel(event: WheelEvent): void {
     event.preventDefault()
-    field.focus({ preventScroll: true })
+    if (mayTakeFocus(canvas)) field.focus({ preventScroll: true })
     const unit = wheelUnit(event.deltaMode, canvas.clientHeight)
     const deltas = { deltaX: event.deltaX * unit, deltaY: event.deltaY * unit }
     const modifiers = cdpModifiers(event)
