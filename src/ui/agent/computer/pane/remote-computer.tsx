@@ -106,7 +106,7 @@ export function RemoteComputer(props: RemoteComputerProps) {
       ) : isDesktop ? (
         <OnceActive active={active}>
           <RemoteDesktopPanel
-            {...{ connection, connectionError, expansion }}
+            {...{ connection, connecting, connectionError, expansion }}
             resizeSession={active && !isMac}
             label="Full desktop"
             onReconnect={connect}

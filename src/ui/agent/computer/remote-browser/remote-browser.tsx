@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { isBlankPageUrl } from '#shared/web-address.ts'
 import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
-import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -15,6 +15,7 @@ import type { ExtensionPins } from './extensions-menu.tsx'
 import { createFramePainter, type FramePainter } from './frame-painter.ts'
 import { PageDialog } from './page-dialog.tsx'
 import { RemotePageSurface } from './page-surface.tsx'
+import { ReconnectButton } from './reconnect-button.tsx'
 import { RemoteBrowserToolbar } from './toolbar.tsx'
 import type { WindowExpansion } from './window-expansion.tsx'
 
@@ -119,16 +120,6 @@ export function RemoteBrowser(props: RemoteBrowserProps) {
   }
   return browser && <ConnectedBrowser {...props} client={browser} painter={painter} onReconnect={reconnect} />
 }
-
-const ReconnectButton = ({
-  connecting,
-  onReconnect,
-  ...look
-}: Omit<Reconnection, 'connectionError'> & Pick<ButtonProps, 'variant' | 'size'>) => (
-  <Button {...look} busy={connecting} onClick={onReconnect}>
-    {connecting ? 'Connecting…' : 'Reconnect'}
-  </Button>
-)
 
 const BrowserNotice = ({ error, connecting, connectionError, onReconnect }: Reconnection & { error: string }) => (
   <Callout

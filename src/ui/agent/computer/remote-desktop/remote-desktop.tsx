@@ -6,6 +6,7 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
+import { ReconnectButton } from '../remote-browser/reconnect-button.tsx'
 import { ExpansionButton, type WindowExpansion } from '../remote-browser/window-expansion.tsx'
 import { DesktopScreen } from './desktop-screen.tsx'
 import type { ScreenStatus } from './screen-connection.ts'
@@ -14,6 +15,8 @@ export interface RemoteDesktopPanelProps {
   /** Changes with every renewal. */
   connection: ComputerConnection
   resizeSession: boolean
+  /** A new connection has been asked for. */
+  connecting: boolean
   connectionError: string | null
   label: string
   expansion: WindowExpansion
@@ -79,9 +82,7 @@ export function RemoteDesktopPanel({ connection, connectionError, onReconnect, .
             icon={iconRegistry.CircleAlert}
             title={error}
             action={
-              <Button variant="outline" size="compact" onClick={reconnect}>
-                Reconnect
-              </Button>
+              <ReconnectButton variant="outline" size="compact" connecting={props.connecting} onReconnect={reconnect} />
             }
           />
         </div>
