@@ -76,6 +76,18 @@ test('a click lands where the eye sees the button, and no key stays down', async
   await page.keyboard.up('Control')
 })
 
+test('a list of the page opens in the window, since no picture holds it', async () => {
+  const { read, leave } = await pages.open('<select style="width:200px;height:60px"><option>Berth 6<option>Berth 7')
+  await showTab('Test')
+  await eventually(async () => expect(await read('document.hasFocus()')).toBe(true))
+  await surface.click({ position: { x: 100, y: 40 } })
+  await page.locator('canvas + select').waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await eventually(async () => expect(await read('document.activeElement.value')).toBe('Berth 7'))
+  await leave()
+})
+
 test('the whole desktop shows the same tabs, and lets go of its keys', async () => {
   const { read, leave } = await pages.open(keyLog)
   await showTab('Test')

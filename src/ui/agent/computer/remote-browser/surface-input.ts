@@ -10,9 +10,10 @@ import {
 import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
 import { mayTakeFocus } from '../may-take-focus.ts'
 import type { PageKind, RemoteBrowserClient } from './client/snapshot.ts'
+import { pickFromList } from './pick-from-list.ts'
 
 export interface SurfaceInputOptions {
-  readonly client: Pick<RemoteBrowserClient, 'input' | 'copy'>
+  readonly client: Pick<RemoteBrowserClient, 'input' | 'copy' | 'takeList' | 'chooseFromList'>
   readonly kind: PageKind
   readonly canvas: HTMLCanvasElement
   /** Takes the keyboard for the page. */
@@ -45,6 +46,14 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
   const pointOf = (event: MouseEvent) =>
     mapToViewport({ x: event.clientX, y: event.clientY }, canvas.getBoundingClientRect(), viewportOf(kind) ?? canvas)
 
+  async function showList(): Promise<void> {
+    const list = await client.takeList(kind)
+    if (!list || document.activeElement !== field) return
+    const index = await pickFromList(list, canvas, viewportOf(kind) ?? canvas)
+    if (mayTakeFocus(canvas)) field.focus({ preventScroll: true })
+    if (index !== null) await client.chooseFromList(index, kind)
+  }
+
   function sendPointer(event: PointerEvent): void {
     event.preventDefault()
     const type = pointerTypes[event.type as keyof typeof pointerTypes]
@@ -57,11 +66,12 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
     const { buttons } = event
     const button = isMove ? heldButton(buttons) : pressedButton(event.button)
     const modifiers = cdpModifiers(event)
-    void client.input(
+    const taken = client.input(
       'Input.dispatchMouseEvent',
       { type, ...pointOf(event), button, buttons, modifiers, ...(!isMove && { clickCount }) },
       kind,
     )
+    if (type === 'mouseReleased' && button === 'left') taken.then(showList).catch(() => undefined)
   }
 
   function sendWheel(event: WheelEvent): void {

@@ -8,6 +8,7 @@ import { isExtensionPageOf } from './extension-list.ts'
 import { createExtensionPopups } from './extension-popup.ts'
 import { createExtensions } from './extensions.ts'
 import { selectionScript } from './selection-script.ts'
+import { createLists } from './lists.ts'
 import { createNavigation, pageAddress } from './navigation.ts'
 import { createPageFrames } from './page-frames.ts'
 import { createSelection } from './selection.ts'
@@ -217,6 +218,7 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
 
   return {
     ...extensions,
+    ...createLists(call, sessionOf),
     getSnapshot,
     subscribe: store.subscribe,
 

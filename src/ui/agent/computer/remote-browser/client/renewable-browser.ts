@@ -128,6 +128,8 @@ export function createRenewableBrowser(options: RenewableBrowserOptions): Renewa
     travel: (step) => client().travel(step),
     answerDialog: (accept, text) => client().answerDialog(accept, text),
     copy: (kind) => client().copy(kind),
+    takeList: (kind) => client().takeList(kind),
+    chooseFromList: (index, kind) => client().chooseFromList(index, kind),
     bringSelectedTabToFront: () => client().bringSelectedTabToFront(),
     refreshExtensions: () => client().refreshExtensions(),
     loadExtension: (folder) => client().loadExtension(folder),

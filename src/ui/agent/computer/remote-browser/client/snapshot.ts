@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
-import type { Size } from '#shared/page-stream/pointer.ts'
+import type { Box, Size } from '#shared/page-stream/pointer.ts'
 import type { DevToolsMethod, DevToolsParams } from '#shared/devtools/calls.ts'
 
 export type BrowserTarget = Protocol.Target.TargetInfo
@@ -79,6 +79,12 @@ export interface RemoteFrame {
   acknowledge(): void
 }
 
+/** What a field of the page lets the person choose from. Its place is in the page's own pixels. */
+export interface PageList extends Box {
+  readonly options: readonly { readonly label: string; readonly isDisabled: boolean; readonly group: string | null }[]
+  readonly index: number
+}
+
 export type InputMethod = Extract<
   DevToolsMethod,
   'Input.dispatchMouseEvent' | 'Input.dispatchKeyEvent' | 'Input.insertText'
@@ -108,6 +114,10 @@ export interface RemoteBrowserClient extends ReadableStore<RemoteBrowserSnapshot
   answerDialog(accept: boolean, text?: string): void
   /** The selected text. */
   copy(kind?: PageKind): Promise<string>
+  /** Closes the list that a field of the page has opened, for it to be shown elsewhere. Null when none is open. */
+  takeList(kind: PageKind): Promise<PageList | null>
+  /** For the field whose list was taken. */
+  chooseFromList(index: number, kind: PageKind): Promise<void>
   bringSelectedTabToFront(): Promise<boolean>
   refreshExtensions(): Promise<boolean>
   loadExtension(folder: string): Promise<boolean>
