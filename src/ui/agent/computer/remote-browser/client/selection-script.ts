@@ -1,8 +1,9 @@
-/** Reads what the focused field, else the page, has selected. */
+/** Reads what the focused field, else the page, or the frame in it that has the focus, has selected. */
 export const selectionScript = `(() => {
   let field = document.activeElement
-  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
+  const inside = () => (field?.shadowRoot ?? field?.contentDocument)?.activeElement
+  while (inside()) field = inside()
   return typeof field?.selectionStart === 'number'
     ? field.value.slice(field.selectionStart, field.selectionEnd)
-    : String(getSelection())
+    : String((field?.ownerDocument ?? document).getSelection())
 })()`
