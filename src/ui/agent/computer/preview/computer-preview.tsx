@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '#ui/base/kit/dialog.tsx'
@@ -78,7 +79,7 @@ function Screen({ frame, paused, title, onToggle }: ScreenProps) {
         <span role="status" className="flex-1">
           {paused ? 'Preview paused' : frame ? 'Preview updating' : 'Waiting for the first preview'}
         </span>
-        <Button variant="ghost" size="compact" onClick={onToggle}>
+        <Button variant="ghost" size="compact" onClick={onFirstClick(onToggle)}>
           {paused ? 'Resume preview' : 'Pause preview'}
         </Button>
         <IconButton
