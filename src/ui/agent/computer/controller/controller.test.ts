@@ -154,6 +154,22 @@ test('whoever comes back to a computer that was starting finds it ready', async 
   expect(controller.getSnapshot()).toMatchObject({ paused: false, computer: ready })
 })
 
+test('a start goes on while the person works in another program', async () => {
+  const { answers, calls, controller } = createComputer()
+  answers.computer = () => ({ ...ready, state: 'not_started' })
+  answers.start = () => ({ ...ready, state: 'starting' })
+  await controller.open('browser', { preview: false })
+  const started = controller.start()
+  for (const isVisible of [false, true, false]) {
+    controller.setVisible(isVisible)
+    expect(controller.getSnapshot().starting).toBe(true)
+  }
+  await started
+  expect(controller.getSnapshot()).toMatchObject({ starting: false, computer: { state: 'starting' } })
+  await vi.advanceTimersByTimeAsync(minute)
+  expect(calls.computer).toBe(1)
+})
+
 test('nobody there: it pauses after five minutes, and goes on when the agent works', async () => {
   const { calls, controller } = createComputer()
   await controller.open('browser', { preview: false })

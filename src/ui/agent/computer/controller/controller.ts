@@ -206,15 +206,16 @@ export function createAgentComputerController(options: ControllerOptions): Agent
       isVisible = visible
       if (!visible) {
         live.rest()
-        cancelLoad()
-        patch({ loading: false, starting: false })
+        // Whoever works beside the window meanwhile still sees that the computer starts, or why it does not.
+        if (!getSnapshot().starting) cancelLoad()
+        patch({ loading: false })
         watchIdleness()
         return
       }
       lastActivity = clock.now()
       watchIdleness()
       if (idleResume && isAgentWorking) void resume()
-      else if (isUpdating) {
+      else if (isUpdating && !getSnapshot().starting) {
         void load().then((isDone) => {
           if (isDone && isVisible && isUpdating && live.isWanted) return live.wake()
         })
