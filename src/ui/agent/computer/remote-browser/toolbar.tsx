@@ -28,16 +28,17 @@ export interface RemoteBrowserToolbarProps {
 interface TypedAddress {
   readonly tab: string | null
   readonly text: string
-  /** What it is to replace, once it was sent. Until the page is there, the old address would jump back into sight. */
-  readonly left?: string
+  /** What it is to replace. Until the new page is there, the old address would jump back into sight. */
+  readonly left: string
 }
 
 export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: RemoteBrowserToolbarProps) {
   const { status, activeId, url, pageReady } = snapshot
   const [typed, setTyped] = useState<TypedAddress | null>(null)
+  const [isTyping, setIsTyping] = useState(false)
   const isReady = status === 'ready'
-  // What was typed for one tab does not belong to another.
-  const isTyped = typed?.tab === activeId && (typed.left ?? url) === url
+  // What was typed for one tab does not belong to another, nor to the page that a link has led to.
+  const isTyped = typed?.tab === activeId && (isTyping || typed.left === url)
   const text = isTyped ? typed.text : props.isHome ? '' : url
 
   const order = (work: () => void) => (event: MouseEvent) => {
@@ -91,8 +92,13 @@ export function RemoteBrowserToolbar({ client, snapshot, address, ...props }: Re
           spellCheck={false}
           value={text}
           disabled={!isReady || !(pageReady || props.isHome)}
-          onFocus={(event) => event.currentTarget.select()}
-          onChange={(event) => setTyped({ tab: activeId, text: event.currentTarget.value })}
+          onFocus={(event) => {
+            event.currentTarget.select()
+            if (!isTyped) setTyped(null)
+            setIsTyping(true)
+          }}
+          onBlur={() => setIsTyping(false)}
+          onChange={(event) => setTyped({ tab: activeId, text: event.currentTarget.value, left: url })}
           onKeyDown={(event) => {
             if (event.key !== 'Escape') return
             event.stopPropagation()
