@@ -10,6 +10,10 @@ const pageList = recordOf<PageList>(
   {},
 )
 
+/** No page may hold up the window with its own. */
+const mostOptions = 5000
+const longestLabel = 200
+
 const onFocusedList = (work: string) => `(() => {
   let field = document.activeElement
   while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
@@ -22,7 +26,7 @@ const readOpenList = onFocusedList(`
   const { left, top, width, height } = field.getBoundingClientRect()
   const options = Array.from(field.options, (option) => {
     const group = option.parentElement instanceof HTMLOptGroupElement ? option.parentElement : null
-    return { label: option.label, isDisabled: option.disabled || !!group?.disabled, group: group?.label ?? null }
+    return { label: option.label.slice(0, ${longestLabel}), isDisabled: option.disabled || !!group?.disabled, group: group?.label ?? null }
   })
   return { left, top, width, height, options, index: field.selectedIndex }`)
 
@@ -46,7 +50,7 @@ export function createLists(
       if (session === null) return null
       const { result } = await call('Runtime.evaluate', { expression: readOpenList, returnByValue: true }, session)
       const list = pageList(result.value)
-      if (!list) return null
+      if (!list || list.options.length > mostOptions) return null
       await call('Input.dispatchKeyEvent', { type: 'keyDown', ...escape }, session)
       await call('Input.dispatchKeyEvent', { type: 'keyUp', ...escape }, session)
       return list
