@@ -38,11 +38,16 @@ export function createDeviceSynchronization(options: {
     const next = await reconnectDevice({ connection, force, restoreConsent, changed })
     // Another way may have told something newer meanwhile.
     if (warning === before) warning = next
-    if (warning) return
+    if (!warning) void restoreBackground()
+  }
+
+  /** What starts there may take long, or never come, and nobody waits for it: a quit least of all. */
+  async function restoreBackground(): Promise<void> {
     try {
       await options.reconcileBackground()
     } catch {
-      warning = backgroundNotRestored
+      warning ??= backgroundNotRestored
+      changed()
     }
   }
 
