@@ -75,6 +75,10 @@ export function composeDevice(core: CoreServices): Neighbour {
     resumed: () => open(true),
     // Also when this run never connected: an earlier one may have left its service running.
     beforeSessionClear: async () => (await load()).signOut(),
+    // By then it is disconnected already.
+    sessionKept() {
+      if (loaded) open()
+    },
     stageDeliveryPolicy: async (url, request) => loaded?.deliveryPolicy.stage(url, request),
     observeDeliveryPolicy: async (answer) => loaded?.deliveryPolicy.observe(answer),
     prepareUpdate: async () => (await load()).pause(),
