@@ -63,7 +63,6 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
         hasScreenControl: platform.screenControl !== undefined,
         access,
       }),
-    isLeaving,
     track: core.track,
   })
   const isAllowed = () => Boolean(credentials()?.organizationId) && core.mainWindow() !== null && !isLeaving()
@@ -92,7 +91,9 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
   })
   const recovery = createDeviceRecoveryScheduler({
     needed: () =>
-      isAllowed() && !connection.busy && (synchronization.warning?.automaticRetry === true || connection.disconnected),
+      isAllowed() &&
+      !connection.busy &&
+      (synchronization.isDue || synchronization.warning?.automaticRetry === true || connection.disconnected),
     recover: () => synchronization.open(),
   })
   recovery.start()

@@ -13,7 +13,6 @@ export interface Consent {
 export function createConsent(options: {
   find(deviceId: string): LocalDeviceAccess | null
   questionsFor(access: LocalDeviceAccess): WatcherQuestions
-  isLeaving(): boolean
   /** The quit waits for it. */
   track(work: Promise<unknown>): void
 }): Consent {
@@ -35,7 +34,7 @@ export function createConsent(options: {
     },
     restore(deviceId) {
       if (deviceId === null) return ignoreFailure(close())
-      const access = options.isLeaving() ? null : options.find(deviceId)
+      const access = options.find(deviceId)
       // Connected anew, the same device has another one.
       if (!access || access === open?.access) return
       // Two that watch would ask everything twice.

@@ -6,6 +6,8 @@ import { couldNotReconnect, type DeviceWarning, reconnectDevice } from './reconn
 /** Keeps this computer connected while the window is open, one step after another. */
 export interface DeviceSynchronization {
   readonly warning: DeviceWarning | null
+  /** It was asked for when nothing could be connected, as while the person is asked whether to quit. */
+  readonly isDue: boolean
   setWarning(warning: DeviceWarning | null): void
   /** Never rejects: what fails becomes a warning. */
   open(force?: boolean): Promise<void>
@@ -31,9 +33,11 @@ export function createDeviceSynchronization(options: {
   const { connection, isAllowed, restoreConsent, closeConsent, changed } = options
   const steps = createSerialQueue()
   let warning: DeviceWarning | null = null
+  let isDue = false
 
   async function connect(force: boolean): Promise<void> {
-    if (!isAllowed()) return
+    isDue = !isAllowed()
+    if (isDue) return
     const before = warning
     const next = await reconnectDevice({ connection, force, restoreConsent, changed })
     // Another way may have told something newer meanwhile.
@@ -64,6 +68,9 @@ export function createDeviceSynchronization(options: {
   return {
     get warning() {
       return warning
+    },
+    get isDue() {
+      return isDue
     },
     setWarning(next) {
       warning = next
