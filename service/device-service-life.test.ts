@@ -116,11 +116,13 @@ test('a service that is slow for some seconds keeps its owner, its question and 
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce(), 10_000)
 
   process.kill(pid, 'SIGSTOP')
+  const status = access.status({ isPatient: true })
   // A renewal of the owner has failed by then, and a look at the question.
   await pause(4_000)
   answer.resolve('once')
   await pause(3_000)
   process.kill(pid, 'SIGCONT')
+  expect(await status).toMatchObject({ enabled: true })
   expect(await outcome).toMatchObject({ state: 'completed' })
   expect(prompt).toHaveBeenCalledOnce()
   expect(lease.alive).toBe(true)

@@ -134,7 +134,7 @@ export function createDeviceServices(core: CoreServices, profile: DeviceProfile)
     deliveryPolicy: connection.deliveryPolicy,
     async lentDevice(): Promise<string | null> {
       const deviceId = connection.owned()?.binding.deviceId ?? null
-      const status = await connection.localAccess(deviceId)?.status()
+      const status = await connection.localAccess(deviceId)?.status({ isPatient: true })
       return status?.enabled ? deviceId : null
     },
     /** Rejects when something might still run for the account that is leaving. */

@@ -149,7 +149,7 @@ export function createLocalApprovalWatcher(
     initialize: () =>
       track(
         (async () => {
-          const status = await access.status()
+          const status = await access.status({ isPatient: true })
           check()
           if (!status?.binding) await setUp()
         })(),

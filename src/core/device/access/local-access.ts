@@ -41,7 +41,8 @@ export interface LocalDeviceAccess {
   /** The saved link of a Codex conversation, which only the host of the Local agents reads. */
   codexRelay(threadId: string, sourceId: string): Promise<{ binding: DeviceBinding; saved: unknown } | null>
   computer(enabled: boolean): Promise<LocalDeviceStatus | null>
-  status(): Promise<LocalDeviceStatus | null>
+  /** Whoever acts on it waits for a slow service; whoever asks again and again does not. */
+  status(options?: { readonly isPatient: boolean }): Promise<LocalDeviceStatus | null>
   previewConfiguration(setup: Pick<LocalSetup, 'roots' | 'trustedAgents'>): Promise<void>
   configure(setup: LocalSetup): Promise<void>
   next(): Promise<LocalApprovalRequest | null>
@@ -147,7 +148,10 @@ export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDevic
       const { status } = await call({ kind: 'local.computer', binding, enabled }, askPatiently)
       return status.local ?? null
     },
-    status: async () => (await call('status')).status.local ?? null,
+    async status({ isPatient } = { isPatient: false }) {
+      const { status } = await call('status', isPatient ? askPatiently : sendControlRequest)
+      return status.local ?? null
+    },
     previewConfiguration: (setup) => setUp('local.preview', { ...setup, access: 'projects' }),
     configure: (setup) => setUp('local.configure', setup),
     next: async () => (await call({ kind: 'local.next' })).pending ?? null,
