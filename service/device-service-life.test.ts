@@ -57,6 +57,17 @@ test('of several starters one service stays, for as long as somebody owns it', a
   await waitForProcessExit(pid!)
 })
 
+test('what runs goes on when the person connects the computer again', async () => {
+  const computer = await lendComputer()
+  await connect(computer)
+  await computer.allow('machine', [], computer.home)
+  const file = join(computer.project, 'begun')
+  const outcome = computer.run('sh', '-c', `touch '${file}'; sleep 1; echo done`)
+  await vi.waitFor(() => readFile(file), 10_000)
+  await connect(computer)
+  expect(await outcome).toMatchObject({ state: 'completed', result: { stdout: 'done\n' } })
+})
+
 test('what runs ends with the agent’s access, and with the computer’s', async () => {
   const computer = await lendComputer()
   const { cloud, binding, run } = computer

@@ -135,9 +135,12 @@ export async function createDeviceService(
   async function follow(target: DeviceConnectionTarget): Promise<void> {
     if (target.connection.version !== 2) throw new Error('This service speaks to the cloud over HTTPS only')
     assertStaying()
+    const isKnown = isSameTarget(targets.load(), target)
     await targets.save(target)
     assertStaying()
-    openLink(target)
+    // What runs for the cloud would end with its connection.
+    const goesOn = isKnown && link !== null && link.state.connection !== 'stopped'
+    if (!goesOn) openLink(target)
   }
 
   function end(): void {
