@@ -24,16 +24,20 @@ export async function reconnectDevice(options: {
   changed(): void
 }): Promise<DeviceWarning | null> {
   const { connection, force, restoreConsent, changed } = options
+  /** Meanwhile the person is not offered to connect it themselves, which would be refused. */
+  const announced = <T>(attempt: Promise<T>): Promise<T> => {
+    changed()
+    return attempt
+  }
   try {
-    const restored = (await connection.resume(force)) ?? (await connection.restore())
+    const restored = (await connection.resume(force)) ?? (await announced(connection.restore()))
     if (restored !== null) {
       restoreConsent(restored)
       return null
     }
-    const connecting = connection.connect({ isAutomatic: true })
-    changed()
+    const device = await announced(connection.connect({ isAutomatic: true }))
     // What agents may do here stays as it was set. Nobody is asked, so nothing is opened.
-    restoreConsent((await connecting)?.id ?? null)
+    restoreConsent(device?.id ?? null)
     return null
   } catch (error) {
     if (error instanceof DeviceWorkStopped) {
