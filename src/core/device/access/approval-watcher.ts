@@ -5,6 +5,7 @@ import { hasAtMostBytes } from '#shared/checks.ts'
 import { type Clock, pause, systemClock } from '#shared/clock.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
 import { abortable } from '#shared/abortable.ts'
+import { singleFlight } from '#shared/single-flight.ts'
 import { type LocalDeviceAccess, type LocalSetup, LocalSetupRefused } from './local-access.ts'
 
 export interface WatcherQuestions {
@@ -73,7 +74,8 @@ export function createLocalApprovalWatcher(
     throw new Error('This computer could not confirm cloud authorization. Try again.')
   }
 
-  async function setUp(): Promise<void> {
+  /** Two ways lead to it, and the person is asked once. */
+  const setUp = singleFlight(async () => {
     const setup = await abortable(signal, () => questions.setup(signal))
     check()
     if (!setup || setup.roots.length === 0) return
@@ -92,7 +94,7 @@ export function createLocalApprovalWatcher(
       if (isUnfinished) await access.cancelSetup(setup.access)
     }
     ignoreFailure(access.track('enabled'))
-  }
+  })
 
   async function endPrompt(): Promise<void> {
     const ending = prompt
