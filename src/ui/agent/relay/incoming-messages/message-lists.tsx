@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react'
 import { formatClock } from '#ui/base/common/times.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Surface } from '#ui/base/kit/surface.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -58,7 +59,7 @@ export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, on
               size="compact"
               disabled={isBlocked}
               focusableWhenDisabled
-              onClick={() => onDecide(id, 'dismiss')}
+              onClick={onFirstClick(() => onDecide(id, 'dismiss'))}
             >
               Dismiss message
             </Button>
@@ -67,7 +68,7 @@ export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, on
               size="compact"
               disabled={isBlocked}
               focusableWhenDisabled
-              onClick={() => onDecide(id, 'approve')}
+              onClick={onFirstClick(() => onDecide(id, 'approve'))}
             >
               Approve message
             </Button>
