@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from '#ui/base/kit/testing/render.tsx'
+import { withoutStrayClicks } from './stray-clicks.ts'
+
+function Folders() {
+  const [folders, setFolders] = useState(['one', 'two', 'three'])
+  return (
+    <div {...withoutStrayClicks}>
+      {folders.map((folder) => (
+        <div key={folder}>
+          <button onClick={() => setFolders(folders.filter((other) => other !== folder))}>Remove {folder}</button>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+test('a double click does nothing to what has come to the same place', async () => {
+  render(<Folders />)
+  const left = () =>
+    page
+      .getByRole('button')
+      .elements()
+      .map(({ textContent }) => textContent)
+  await page.getByRole('button', { name: 'Remove one' }).dblClick()
+  await expect.poll(left).toEqual(['Remove two', 'Remove three'])
+  await page.getByRole('button', { name: 'Remove two' }).click()
+  await expect.poll(left).toEqual(['Remove three'])
+})
