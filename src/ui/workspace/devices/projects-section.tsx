@@ -35,9 +35,10 @@ export function ProjectsSection({ device, saved, registry, browse }: ProjectsSec
   const shown = wish ?? saved
   const isListed = isAdding || (shown.mode === 'selected' && shown.folders.length > 0)
 
+  const current = () => currentDevice(registry, device.id)?.project_visibility
+
   async function send(next: ProjectsWish): Promise<void> {
     setWish(next)
-    const current = () => currentDevice(registry, device.id)?.project_visibility
     try {
       const { mode, folders } = next
       await registry.projectVisibility(device.id, { mode, folders, version: (current() ?? saved).version })
@@ -65,7 +66,8 @@ export function ProjectsSection({ device, saved, registry, browse }: ProjectsSec
     if (!browse) return setIsAdding(true)
     void run(async (signal) => {
       const paths = await browse()
-      const next = paths && !signal.aborted && withFolders(shown, paths)
+      // Somebody else may have changed them while the person chose.
+      const next = paths && !signal.aborted && withFolders(wish ?? current() ?? saved, paths)
       if (next) await send(next)
     }, saveFailure)
   }
