@@ -42,6 +42,8 @@ export function createConnection(bridge: Partial<DesktopBridge>): Connection {
   })
   /** A read that began before an operation says nothing of what came of it. */
   let newest = 0
+  /** It was seen without a connection since the person last did something about it. */
+  let wasApart = false
 
   function update(change: Partial<ConnectionState>): void {
     const next = { ...store.getSnapshot(), ...change }
@@ -59,10 +61,15 @@ export function createConnection(bridge: Partial<DesktopBridge>): Connection {
       askAvailability(),
       Promise.resolve(bridge.deviceBackgroundStatus?.()).then(
         (status): Partial<ConnectionState> => ({ status: status ?? null }),
-        () => ({ error: 'Could not read background settings. Reopen Devices to try again.' }),
+        (): Partial<ConnectionState> => ({ error: 'Could not read background settings. Reopen Devices to try again.' }),
       ),
     ])
-    if (number === newest) update({ ...answer, isAvailable, isKnown: true })
+    if (number !== newest) return
+    const { status } = answer
+    if (status?.deviceId === null) wasApart = true
+    // It has connected by itself after all.
+    const isMended = Boolean(status?.deviceId) && wasApart
+    update({ ...answer, isAvailable, isKnown: true, ...(isMended && { connectError: null }) })
   }
 
   async function run(
@@ -72,6 +79,7 @@ export function createConnection(bridge: Partial<DesktopBridge>): Connection {
   ): Promise<void> {
     if (store.getSnapshot().action) return
     newest++
+    wasApart = false
     update({ action, error: null, connectError: null })
     update({ ...(await work().catch(() => failure)), action: null })
     await read()
