@@ -22,7 +22,8 @@ beforeAll(async () => {
   desktop = await openDesktop()
   for (const [name, value] of Object.entries(desktop.env)) vi.stubEnv(name, value)
   folder = await mkdtemp(join(tmpdir(), 'quillmar-questions-'))
-  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Below</title>')
+  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Below</title><script src="/presses.js"></script>')
+  await writeFile(join(folder, 'presses.js'), "addEventListener('mousedown', () => (document.title += ' was pressed'))")
   const app = createApp(
     { version: '1', isPackaged: false, resourcesFolder: '/', launcher: '/', arguments: [] },
     async () => undefined,
@@ -134,8 +135,10 @@ test('a command runs only when the person says so, in a window that stays above 
 
   const remembered = ask()
   const next = await find(title)
-  expect(await insist(remembered, () => click(next, 400, 36, '1'))).toBe('remember')
+  const clickTwice = () => click(next, 400, 36, '--repeat', '2', '--delay', '200', '1')
+  expect(await insist(remembered, clickTwice)).toBe('remember')
   await isGone(title)
+  expect(await desktop.act('getwindowname', String(below))).toBe('Below')
 
   for (const key of ['Return', 'Escape']) {
     const denied = ask()

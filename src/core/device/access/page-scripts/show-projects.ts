@@ -61,14 +61,15 @@ export function showProjects(shown: ProjectsShown): Promise<ProjectAction> {
 
   return new Promise((resolve) => {
     let isBusy = false
-    const act = (event: Event, action: ProjectAction) => {
+    const act = (event: Event, action: ProjectAction, delay = 0) => {
       if (isBusy || !event.isTrusted) return
       isBusy = true
       if (action.kind === 'choose') choose.disabled = allow.disabled = true
-      resolve(action)
+      setTimeout(() => resolve(action), delay)
     }
     choose.onclick = (event) => act(event, { kind: 'choose' })
-    allow.onclick = (event) => act(event, { kind: 'allow' })
+    // The second press of a double click must find this window, and not what lies below it.
+    allow.onclick = (event) => act(event, { kind: 'allow' }, event.detail > 0 ? 300 : 0)
     for (const box of boxes) {
       box.onchange = (event) => {
         const { value: grantId, checked: selected } = box
@@ -82,7 +83,10 @@ export function showProjects(shown: ProjectsShown): Promise<ProjectAction> {
 /** Settles when the person wants none of it. */
 export function waitForCancel(): Promise<void> {
   return new Promise((resolve) => {
-    document.querySelector('#cancel')!.addEventListener('click', (event) => event.isTrusted && resolve())
+    document.querySelector<HTMLElement>('#cancel')!.addEventListener('click', (event) => {
+      // As above.
+      if (event.isTrusted) setTimeout(resolve, event.detail > 0 ? 300 : 0)
+    })
     addEventListener('keydown', (event) => {
       if (event.key !== 'Escape' || !event.isTrusted) return
       event.preventDefault()

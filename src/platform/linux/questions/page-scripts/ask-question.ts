@@ -69,9 +69,15 @@ export function askQuestion(question: WrittenQuestion): Promise<number> {
   requestAnimationFrame(() => (wakesAt = soon()))
   addEventListener('focus', () => (hearsKeysAt = soon()))
   const isMeant = (event: Event) => event.isTrusted && performance.now() >= wakesAt
+  /** The second press of a double click must find this window, and not what lies below it. */
+  const doubleClickMs = 300
 
   return new Promise((resolve) => {
-    made.forEach((button, place) => button.addEventListener('click', (event) => isMeant(event) && resolve(place)))
+    made.forEach((button, place) =>
+      button.addEventListener('click', (event) => {
+        if (isMeant(event)) setTimeout(() => resolve(place), event.detail > 0 ? doubleClickMs : 0)
+      }),
+    )
     addEventListener(
       'keydown',
       (event) => {
