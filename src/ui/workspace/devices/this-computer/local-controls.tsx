@@ -3,6 +3,7 @@ import type { DevicePermission } from '#bridge/devices.ts'
 import type { LocalComputerStatus } from '#shared/device-status.ts'
 import { HarnessIcon } from '#ui/agent/models/harness-icon.tsx'
 import { codingToolName } from '#ui/base/common/coding-tools.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -155,7 +156,7 @@ function ComputerControlSection({ status, pending, disabled, onChange, onPermiss
           // Whoever wants the mouse back can have it, also while the status cannot be read.
           disabled={pending || state === 'stopping' || (!enabled && !canResume)}
           focusableWhenDisabled
-          onClick={() => onChange(!enabled)}
+          onClick={onFirstClick(() => onChange(!enabled))}
         >
           {buttonLabel(status, pending)}
         </Button>
