@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import './styles.css'
 import { appearanceApplier } from '#ui/base/appearance/page-appearance.ts'
 import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
+import { dropStrayClicks } from '#ui/base/common/stray-clicks.ts'
 import { DesktopApp, startFirstWorkspace } from './desktop-app.tsx'
 import { crashMark, standIn } from './early.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
@@ -29,6 +30,7 @@ const dialogs: SettingsDialogs = {
   })),
 }
 
+dropStrayClicks()
 const root = createRoot(container)
 
 async function show(): Promise<void> {

@@ -2,18 +2,17 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
-import { withoutStrayClicks } from './stray-clicks.ts'
 
 function Folders() {
   const [folders, setFolders] = useState(['one', 'two', 'three'])
   return (
-    <div {...withoutStrayClicks}>
+    <>
       {folders.map((folder) => (
         <div key={folder}>
           <button onClick={() => setFolders(folders.filter((other) => other !== folder))}>Remove {folder}</button>
         </div>
       ))}
-    </div>
+    </>
   )
 }
 

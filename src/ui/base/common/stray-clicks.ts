@@ -1,28 +1,28 @@
-import type { MouseEvent } from 'react'
-
-const controlAt = ({ target }: MouseEvent) => (target as Element).closest('a, button, input, label, [tabindex]')
-
-// There is one mouse.
-let pressed: Element | null = null
-let isStray = false
-
-function drop(event: MouseEvent): void {
-  event.preventDefault()
-  event.stopPropagation()
-}
+const control = 'a, button, input, label, [tabindex]'
+const textField = 'input, textarea, [contenteditable="true"]'
 
 /**
- * For an element whose content comes and goes under the mouse: the second press of a double click counts only where the
- * first one has landed.
+ * The second press of a double click counts only where the first one has landed. What has come to that place since was
+ * not meant: the next row of a list, a dialog and the buttons in it, or what lies behind one that has closed.
  */
-export const withoutStrayClicks = {
-  onMouseDownCapture(event: MouseEvent): void {
-    const control = controlAt(event)
-    isStray = event.detail > 1 && control !== pressed
-    if (isStray) drop(event)
-    else pressed = control
-  },
-  onClickCapture(event: MouseEvent): void {
-    if (isStray && event.detail > 1) drop(event)
-  },
+export function dropStrayClicks(): void {
+  let pressed: Element | null = null
+  let isStray = false
+  const drop = (event: MouseEvent) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener(
+    'mousedown',
+    (event) => {
+      const target = event.target as Element
+      const next = target.closest(control)
+      // A word that is selected harms nobody.
+      isStray = event.detail > 1 && next !== pressed && !target.closest(textField)
+      if (isStray) drop(event)
+      else pressed = next
+    },
+    true,
+  )
+  addEventListener('click', (event) => isStray && event.detail > 1 && drop(event), true)
 }

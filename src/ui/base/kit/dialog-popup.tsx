@@ -75,28 +75,7 @@ function FocusReturn({ open, popup }: FocusReturnProps) {
     if (hasFocus()) (document.activeElement as HTMLElement).blur()
   }, [open, popup, giveBack])
   useEffect(() => (open ? keepTabInside(popup) : undefined), [open, popup])
-  useEffect(() => {
-    if (!open) return
-    ignoreSecondClick()
-    return ignoreSecondClick
-  }, [open])
   return null
-}
-
-/**
- * Of the double click that opens or closes a dialog, the second one would press whatever has come to that place, or
- * close the dialog again. The next press elsewhere ends it.
- */
-function ignoreSecondClick() {
-  const end = new AbortController()
-  const onPress = (event: MouseEvent) => {
-    if (event.detail < 2) return end.abort()
-    event.preventDefault()
-    event.stopPropagation()
-  }
-  const options = { capture: true, signal: end.signal }
-  addEventListener('mousedown', onPress, options)
-  addEventListener('click', onPress, options)
 }
 
 /**

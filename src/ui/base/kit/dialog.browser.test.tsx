@@ -193,10 +193,9 @@ test('of a double click that closes a dialog, the second one presses nothing beh
       </Dialog>
     </>,
   )
-  await page.getByRole('button', { name: 'Done' }).click()
+  await page.getByRole('button', { name: 'Done' }).dblClick({ delay: 300 })
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   const behind = page.getByRole('button', { name: 'Behind' })
-  behind.element().dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
   expect(onPress).not.toHaveBeenCalled()
   await behind.click()
   expect(onPress).toHaveBeenCalledOnce()

@@ -3,7 +3,6 @@ import type { DesktopBridge } from '#bridge/operations.ts'
 import { addDeviceSelection } from '#ui/base/common/device-presentation.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
-import { withoutStrayClicks } from '#ui/base/common/stray-clicks.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '#ui/base/kit/dialog.tsx'
@@ -84,7 +83,6 @@ function Devices({ data, browserTarget }: Omit<DevicesDialogProps, 'onClose'>) {
   return (
     <div
       ref={keepFocusInside}
-      {...withoutStrayClicks}
       className="grid min-h-0 flex-1 grid-cols-[13.5rem_minmax(0,1fr)] max-sm:block max-sm:overflow-y-auto"
     >
       <DeviceList

@@ -3,6 +3,9 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach } from 'vitest'
 import '../../../styles.css'
+import { dropStrayClicks } from '../../common/stray-clicks.ts'
+
+dropStrayClicks()
 
 const mounted: { root: Root; container: HTMLElement }[] = []
 
