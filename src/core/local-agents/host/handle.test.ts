@@ -9,15 +9,20 @@ import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
 import { createLocalAgentHost } from './handle.ts'
 import { mainProfileDirectory } from './start-host.ts'
 
-test('a host that the system has started in place of ours gets the keys of the sign-in too', async () => {
+/** A host that runs already, and the processes that were given the keys of the sign-in. */
+async function createRunningHost() {
   const userData = await makeTemporaryFolder()
   const runtime = { directory: userData, source: {} as RuntimeSource }
   const profile = await resolveLocalProfile(mainProfileDirectory(userData))
   await writePrivateFile(profile.key, 'a'.repeat(64))
-  let pid = 1
+  const state = { pid: 1, cutsNext: false }
   const server = createServer(async (request, response) => {
     const { method } = JSON.parse(await readRequestBody(request)) as { method: string }
-    const hello = { version: 1, build: digestOf(JSON.stringify(runtime.source)), pid }
+    if (state.cutsNext) {
+      state.cutsNext = false
+      return void request.socket.destroy()
+    }
+    const hello = { version: 1, build: digestOf(JSON.stringify(runtime.source)), pid: state.pid }
     response.end(JSON.stringify({ result: method === 'hello' ? hello : null }))
   }).listen(profile.socket)
   onTestFinished(() => void server.close())
@@ -27,8 +32,21 @@ test('a host that the system has started in place of ours gets the keys of the s
     userData,
     runtime,
     nodeExecutable: '/nowhere',
-    restoreHostedInference: async () => void unlocked.push(pid),
+    restoreHostedInference: async () => void unlocked.push(state.pid),
   })
-  for (pid of [1, 1, 2, 2]) await ensureRunning()
+  return { state, unlocked, ensureRunning }
+}
+
+test('a host that the system has started in place of ours gets the keys of the sign-in too', async () => {
+  const { state, unlocked, ensureRunning } = await createRunningHost()
+  for (state.pid of [1, 1, 2, 2]) await ensureRunning()
   expect(unlocked).toEqual([1, 2])
+})
+
+test('a host that ends while it is greeted is greeted once more', async () => {
+  const { state, unlocked, ensureRunning } = await createRunningHost()
+  await ensureRunning()
+  state.cutsNext = true
+  await ensureRunning()
+  expect(unlocked).toEqual([1, 1])
 })

@@ -136,8 +136,12 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
         return await send()
       } catch (error) {
         // Nobody listened, so nothing was sent: an idle host has ended, and another one can take the request.
-        const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
-        if (isClosed || (code !== 'ENOENT' && code !== 'ECONNREFUSED')) throw error
+        const { cause } = error as Error
+        const { code } = (cause ?? {}) as NodeJS.ErrnoException
+        const wasSent = code !== 'ENOENT' && code !== 'ECONNREFUSED'
+        // A greeting changes nothing, so it may also arrive twice.
+        const canRepeat = !wasSent || (method === 'hello' && isHostUnreachable(cause))
+        if (isClosed || !canRepeat) throw error
         return send()
       }
     },
