@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { access, copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { LocalAsset } from '#shared/local-agents/records.ts'
 import { Refusal, required } from '../refusal.ts'
@@ -34,7 +34,9 @@ export function createAssetStore({ sql, change }: Catalog, folder: string) {
     find: (id: string): LocalAsset => ({ ...find(id) }),
 
     async import(path: string): Promise<LocalAsset> {
-      const found = await stat(path).catch(() => null)
+      const found = await access(path, constants.R_OK)
+        .then(() => stat(path))
+        .catch(() => null)
       if (!found?.isFile()) throw new Refusal('Choose a file that can be read')
       if (found.size > largestFile) throw new Refusal('Choose a file no larger than 1 GB')
       const asset = { id: randomUUID(), name: basename(path), bytes: found.size }
