@@ -12,12 +12,16 @@ test('a file of the person is never overwritten', async () => {
   await writeFile(path, 'new')
   await writeFile(target, 'old')
   const host = { request: async () => ({ path, name: 'reply' }) } as unknown as LocalHostRequester
+  let chosen = target
   const { saveLocalAgentFile, exportLocalAgent } = createFileServices({
-    dialogs: { chooseSavePath: async () => target } as unknown as Dialogs,
+    dialogs: { chooseSavePath: async () => chosen } as unknown as Dialogs,
     scopeOf: () => ({ host, assertCurrent: () => undefined }),
   })
   for (const save of [saveLocalAgentFile, exportLocalAgent]) {
+    chosen = target
     await expect(save('asset')).rejects.toThrow('is there already')
+    chosen = join(target, 'below a file')
+    await expect(save('asset')).rejects.toThrow('could not be saved there')
   }
   expect(await readFile(target, 'utf8')).toBe('old')
 })

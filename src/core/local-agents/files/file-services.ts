@@ -40,8 +40,11 @@ async function writeNewFile(write: () => Promise<void>): Promise<true> {
     await write()
     return true
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    throw new Error('A file with this name is there already. Choose another name.', { cause: error })
+    const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST'
+    const failure = isTaken
+      ? 'A file with this name is there already. Choose another name.'
+      : 'The file could not be saved there. Choose another place.'
+    throw new Error(failure, { cause: error })
   }
 }
 
