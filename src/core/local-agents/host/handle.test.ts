@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { digestOf } from '#machine/digest.ts'
 import { resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import { writePrivateFile } from '#machine/private-files.ts'
@@ -9,7 +9,7 @@ import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
 import { createLocalAgentHost } from './handle.ts'
 import { mainProfileDirectory } from './start-host.ts'
 
-/** A host that runs already, and the processes that were given the keys of the sign-in. */
+/** A host that runs already and never tells its roster, and the processes that were given the keys of the sign-in. */
 async function createRunningHost() {
   const userData = await makeTemporaryFolder()
   const runtime = { directory: userData, source: {} as RuntimeSource }
@@ -22,19 +22,20 @@ async function createRunningHost() {
       state.cutsNext = false
       return void request.socket.destroy()
     }
+    if (method === 'roster') return
     const hello = { version: 1, build: digestOf(JSON.stringify(runtime.source)), pid: state.pid }
     response.end(JSON.stringify({ result: method === 'hello' ? hello : null }))
   }).listen(profile.socket)
   onTestFinished(() => void server.close())
 
   const unlocked: number[] = []
-  const { ensureRunning } = createLocalAgentHost({
+  const { host, ensureRunning } = createLocalAgentHost({
     userData,
     runtime,
     nodeExecutable: '/nowhere',
     restoreHostedInference: async () => void unlocked.push(state.pid),
   })
-  return { state, unlocked, ensureRunning }
+  return { state, unlocked, host, ensureRunning }
 }
 
 test('a host that the system has started in place of ours gets the keys of the sign-in too', async () => {
@@ -47,6 +48,16 @@ test('a host that ends while it is greeted is greeted once more', async () => {
   const { state, unlocked, ensureRunning } = await createRunningHost()
   await ensureRunning()
   state.cutsNext = true
+  await ensureRunning()
+  expect(unlocked).toEqual([1, 1])
+})
+
+test('a host that does not answer in time is looked for anew', async () => {
+  const { unlocked, host, ensureRunning } = await createRunningHost()
+  await ensureRunning()
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(100))
+  onTestFinished(() => limit.mockRestore())
+  await expect(host.request('roster')).rejects.toThrow('timeout')
   await ensureRunning()
   expect(unlocked).toEqual([1, 1])
 })

@@ -115,6 +115,19 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     if (current === start) current = null
   }
 
+  /** A host that ends or stands still is forgotten: the next start finds out, and puts another in its place. */
+  const watched = (start: Promise<RunningHost>, client: LocalHostRequester): LocalHostRequester => ({
+    async request(method, ...input) {
+      try {
+        return await client.request(method, ...input)
+      } catch (error) {
+        // A busy one is late with its greeting too.
+        if (isHostUnreachable(error) || (isTimeout(error) && method !== 'hello')) forget(start)
+        throw error
+      }
+    },
+  })
+
   async function withClient<T>(use: (host: LocalHostRequester) => Promise<T>): Promise<T> {
     if (isClosed) throw new Error(unavailable)
     isUsed = true
@@ -122,9 +135,8 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     const { client } = await ownStart
     if (isClosed) throw new Error(unavailable)
     try {
-      return await use(client)
+      return await use(watched(ownStart, client))
     } catch (error) {
-      if (isHostUnreachable(error)) forget(ownStart)
       throw asSpoken(error)
     }
   }
