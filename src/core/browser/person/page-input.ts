@@ -3,7 +3,13 @@ import { escapeForPrompt } from '#shared/written-out.ts'
 import { ToolRefusal } from '../operations/tool-result.ts'
 import type { TabWork } from './command-work.ts'
 import { userBrowserKeys } from './keys.ts'
-import { controlRefScript, focusedControlScript, pressHeardScript, viewportScript } from './page-scripts.ts'
+import {
+  controlRefScript,
+  focusedControlScript,
+  pressHeardScript,
+  scrollScript,
+  viewportScript,
+} from './page-scripts.ts'
 import type { ControlFacts } from './page-scripts/page-tools.ts'
 import { isRiskyAction } from './risky-action.ts'
 
@@ -49,6 +55,7 @@ export async function clickControl(work: TabWork): Promise<object> {
     if (control.covered) throw coveredControl()
     return control
   }
+  const { hidden } = await browser.tabs.run(tab, viewportScript)
   let control = await find()
   if (isRiskyAction(control)) {
     const label = control.label ? `“${escapeForPrompt(control.label)}”` : 'this button'
@@ -57,7 +64,8 @@ export async function clickControl(work: TabWork): Promise<object> {
   const { x, y } = control
   const send = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', place = { x, y }) =>
     browser.tabs.send(tab, 'Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 })
-  await send('mouseMoved')
+  // A tab behind others answers a move only after seconds.
+  if (!hidden) await send('mouseMoved')
   await send('mousePressed')
   // The page may have put another site's button there. Let go elsewhere, it is not clicked.
   const isHeard = await browser.tabs.run(tab, pressHeardScript)
@@ -99,11 +107,12 @@ export async function pressKey(work: TabWork): Promise<object> {
 
 export async function scrollPage({ browser, tab, operation, info }: TabWork): Promise<object> {
   const { direction } = operation.arguments
-  const { width, height } = await browser.tabs.run(tab, viewportScript)
-  const distance = Math.round(height * 0.8)
-  await browser.tabs.send(tab, 'Input.dispatchMouseEvent', {
-    ...{ type: 'mouseWheel', x: Math.round(width / 2), y: Math.round(height / 2) },
-    ...{ deltaX: 0, deltaY: direction === 'up' ? -distance : distance },
-  })
+  const { width, height, hidden } = await browser.tabs.run(tab, viewportScript)
+  const deltaY = Math.round(height * 0.8) * (direction === 'up' ? -1 : 1)
+  const x = Math.round(width / 2)
+  const y = Math.round(height / 2)
+  // A tab behind others never answers the wheel.
+  if (hidden) await browser.tabs.run(tab, scrollScript(deltaY))
+  else await browser.tabs.send(tab, 'Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY })
   return { ...(await info()), scrolled: direction }
 }

@@ -4,7 +4,7 @@ import { findControl, isPressHeard } from './page-scripts/find-control.ts'
 import { focusedControl } from './page-scripts/focused-control.ts'
 import { pageTools, type PageTools } from './page-scripts/page-tools.ts'
 import { readPage } from './page-scripts/read-page.ts'
-import { isLoaded, readViewport } from './page-scripts/viewport.ts'
+import { isLoaded, readViewport, scrollByScript } from './page-scripts/viewport.ts'
 
 /** An expression for a page, and what it answers there. */
 export interface PageScript<Result> {
@@ -33,6 +33,7 @@ export const pressHeardScript = withTools(isPressHeard)
 export const focusedControlScript = withTools(focusedControl)
 export const viewportScript = alone(readViewport)
 export const loadedScript = alone(isLoaded)
+export const scrollScript = (distance: number) => withTools(scrollByScript, distance)
 
 /** A ref that was never handed out finds nothing. */
 export const controlRefScript = (ref: unknown, takeFocus: boolean) => {

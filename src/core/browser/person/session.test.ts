@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startAgentSession, startPages } from '../testing/agent-session.ts'
-import { type PersonBrowser, startPersonBrowser } from '../testing/person-browser.ts'
+import { type PersonBrowser, startPersonBrowser, startUntouchedBrowser } from '../testing/person-browser.ts'
 
 let browser: PersonBrowser
 
@@ -112,6 +112,29 @@ test('an agent clicks the control that it means, and nothing that a page moves t
     <iframe id=frame hidden style="position:fixed;inset:0" srcdoc='${frame}'></iframe>`)
   expect(await click()).toEqual(['covered', 'new'])
 }, 60_000)
+
+test('an agent clicks and scrolls in a tab behind others', async () => {
+  const untouched = await startUntouchedBrowser()
+  onTestFinished(untouched.close)
+  const { act } = startAgentSession({ ...browser, ...untouched })
+  const pageOf = await startPages()
+  const url = pageOf(`<body style="height:9999px"><button onclick="document.title = 'Pressed'">Next</button>
+    <script>setInterval(() => scrollY > 0 && (document.title = 'Scrolled'), 50)</script>`)
+  const opened = await vi.waitFor(
+    async () => {
+      const answer = await act('open', { url })
+      expect(answer.ok).toBe(true)
+      return answer
+    },
+    { timeout: 15_000 },
+  )
+  const { tab_id } = opened.result
+  await act('open', { url: pageOf('In front') })
+  await act('read', { tab_id })
+  expect(await act('click', { tab_id, ref: 'e1' })).toMatchObject({ result: { title: 'Pressed' } })
+  expect(await act('scroll', { tab_id, direction: 'down' })).toMatchObject({ result: { scrolled: 'down' } })
+  await vi.waitFor(async () => expect((await act('read', { tab_id })).result.title).toBe('Scrolled'), 5_000)
+})
 
 test('a picture that is too large is taken again, smaller, of what is in view', async () => {
   const pageOf = await startPages()
