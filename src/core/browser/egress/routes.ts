@@ -117,6 +117,8 @@ export function createBrowserEgressRoutes(options: BrowserEgressRoutesOptions): 
     } catch (error) {
       end(entry)
       record(entry, { enabled: true, connected: false })
+      // What was wanted in vain must not be told as what is.
+      remove(entry)
       throw error
     } finally {
       entry.isBusy = false
