@@ -65,3 +65,14 @@ test('an empty tab opens what is typed, and follows its page until it goes', asy
   expect(browser.close).toHaveBeenCalledWith({ id: 'a', generation: 1 })
   expect(listeners.size).toBe(0)
 })
+
+test('a page whose browser did not start is opened by reloading it', async () => {
+  browser.mount.mockReset().mockRejectedValueOnce(new Error('The browser for web pages did not start.'))
+  const url = 'https://tern.example/'
+  render(<LocalPage id="c" generation={1} initialUrl={url} onPage={() => undefined} renderHome={() => 'Home'} />)
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The browser for web pages did not start.')
+  await page.getByRole('button', { name: 'Reload page' }).click()
+  expect(browser.mount).toHaveBeenCalledTimes(2)
+  expect(browser.mount).toHaveBeenLastCalledWith(expect.objectContaining({ id: 'c', url }))
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})

@@ -90,6 +90,8 @@ export function useNativePage(
     },
     command(command) {
       if (command === 'reload' || command === 'stop') setError(null)
+      // Its browser did not start. Asked once more, it may.
+      if (command === 'reload' && !native.current?.isMounted) return open(page.url)
       native.current?.page.command(command).catch(fail)
     },
     leaveToolbar,
