@@ -6,16 +6,13 @@ import type { CommandWork, OpenBrowser, TabWork } from './command-work.ts'
 import { pressKey, clickControl, scrollPage, typeText } from './page-input.ts'
 import { agentBadgeScript, loadedScript, readPageScript } from './page-scripts.ts'
 import { captureTab } from './screenshot.ts'
-import { type OpenPage, type SharedTab, stoppedTab } from './shared-tabs.ts'
+import { closedTab, type OpenPage, type SharedTab, stoppedTab } from './shared-tabs.ts'
 import { isOpenPage } from './web-pages.ts'
 
 const titleLimit = 300
 const listLimit = 100
 const firstLookMs = 150
 const lookAgainMs = 200
-
-const closedTab = () =>
-  new ToolRefusal('tab_closed', 'That tab is closed or unknown. Use tabs to see the ones you can use.')
 
 const infoOf = (tab: SharedTab, { url, title }: OpenPage) => ({
   tab_id: tab.id,

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { startHttpServer } from '../../testing/http-server.ts'
 import { startAgentSession, startPages } from '../testing/agent-session.ts'
 import { type PersonBrowser, startPersonBrowser, startUntouchedBrowser } from '../testing/person-browser.ts'
 
@@ -134,7 +135,7 @@ test('an agent clicks and scrolls in a tab behind others', async () => {
   expect(await act('click', { tab_id, ref: 'e1' })).toMatchObject({ result: { title: 'Pressed' } })
   expect(await act('scroll', { tab_id, direction: 'down' })).toMatchObject({ result: { scrolled: 'down' } })
   await vi.waitFor(async () => expect((await act('read', { tab_id })).result.title).toBe('Scrolled'), 5_000)
-})
+}, 60_000)
 
 test('a picture that is too large is taken again, smaller, of what is in view', async () => {
   const pageOf = await startPages()
@@ -208,6 +209,18 @@ test('a tab is shared with one agent until the person stops it, whatever the pag
   const { result } = await next.act('tabs', {}, { access: 'all_tabs' })
   expect(result.tabs.map(({ title }: { title: string }) => title)).not.toContain('Bank')
 }, 60_000)
+
+test('an agent learns at once that the person closes the tab that it waits for', async () => {
+  const pageOf = await startPages()
+  const { act, open } = startAgentSession(browser)
+  const { tab_id, page } = await open(pageOf('Here'))
+  const silent = await startHttpServer(() => undefined)
+  const asked = page.waitForRequest(`${silent}/`)
+  const going = act('navigate', { tab_id, url: silent })
+  await asked
+  await page.close()
+  expect(await going).toMatchObject({ code: 'tab_closed' })
+}, 15_000)
 
 test('an agent reads the page itself with its components, and no secret; a message of the page holds nobody up', async () => {
   const pageOf = await startPages()

@@ -35,6 +35,9 @@ export interface SharedTab {
 export const stoppedTab = () =>
   new ToolRefusal('tab_not_shared', 'The person stopped agents using that tab. Ask them, then use share_tab.')
 
+export const closedTab = () =>
+  new ToolRefusal('tab_closed', 'That tab is closed or unknown. Use tabs to see the ones you can use.')
+
 export interface OpenPage {
   readonly targetId: string
   readonly url: string
@@ -111,7 +114,10 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
     if (tab) return followPage(tab, event)
     if (event.method !== 'Target.detachedFromTarget') return
     const left = [...byTarget.values()].find((one) => one.sessionId === event.params.sessionId)
-    if (left) leave(left)
+    if (!left) return
+    leave(left)
+    // Nothing that was asked of it will be answered.
+    left.interruption.abort(closedTab())
   })
 
   const request: SharedTabs['send'] = (tab, method, params) =>
