@@ -139,7 +139,6 @@ export function createPageLoading(
       isNextAwaited = false
       // Nothing took its place: a file, or an answer without a page.
       if (errorText === 'net::ERR_ABORTED') change({ isLoading: false, address: committed || address })
-      else if (errorText !== undefined) change({ isLoading: false })
       // Only the fragment is another one.
       else if (loaderId === undefined) change({ isLoading: false })
       // It was so fast that its end came together with this answer.

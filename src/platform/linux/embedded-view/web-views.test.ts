@@ -239,7 +239,8 @@ test('a page counts as loading from the moment that it is asked for', async () =
   await loaded(view, '/slow')
   view.load('http://127.0.0.1:9/')
   await eventually(() => expect(view.state().isLoading).toBe(false))
-  expect(view.state().address).toBe('http://127.0.0.1:9/')
+  // Its own name, and not that of the page before it.
+  expect(view.state()).toMatchObject({ address: 'http://127.0.0.1:9/', title: '127.0.0.1' })
   view.close()
 }, 60_000)
 
