@@ -11,6 +11,7 @@ import { quietly, type ViewParts, type WithParts } from './view-parts.ts'
 export interface ShownView {
   readonly actor: Actor
   ask: OpenQuestion['ask']
+  isAsking: OpenQuestion['isOpen']
   /** The page has gone on without an answer. */
   questionEnded(): void
   /** Where the pointer was last, in the page. */
@@ -164,6 +165,7 @@ export function createShownView(
   return {
     actor,
     ask: (asked) => question.ask(asked).finally(() => quietly(placePage())),
+    isAsking: question.isOpen,
     questionEnded() {
       question.end()
       quietly(stage()?.call(actor, 'endQuestion'))

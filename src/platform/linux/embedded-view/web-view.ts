@@ -255,6 +255,10 @@ export function createWebView(
     edit: shown.edit,
     capture: () =>
       withParts(async ({ page, sleep, partition }) => {
+        // Until somebody answers, it is not drawn.
+        if (shown.isAsking()) {
+          throw new Error('The page shows a message that waits for the person. Ask them to answer it.')
+        }
         // A page that is hidden is never drawn.
         const { data } = await sleep.whileAwake(() =>
           within(captureLimitMs, page.session.send<{ data: string }>('Page.captureScreenshot', { format: 'png' })),

@@ -172,6 +172,7 @@ test('what a page asks is answered by keyboard, also after a click beside it', a
   await loaded(view, 'Fields')
   await press(50, 70)
   await eventually(() => expect(view.evaluate('0', 300)).rejects.toThrow('The page does not answer'))
+  await eventually(() => expect(view.capture()).rejects.toThrow('waits for the person'))
   await new Promise((resolve) => setTimeout(resolve, 1000))
   await press(50, 20)
   for (const [key, text] of [
