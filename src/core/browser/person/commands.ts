@@ -1,3 +1,4 @@
+import { DevToolsTimeout } from '#shared/devtools/calls.ts'
 import { escapeForPrompt } from '#shared/written-out.ts'
 import { pause } from '#shared/clock.ts'
 import { text } from '#shared/readers.ts'
@@ -146,8 +147,15 @@ const browserCommands = new Map<string, Command<CommandWork>>([
 const tabCommands = new Map<string, Command<TabWork>>([
   [
     'navigate',
-    async ({ browser, operation, tab, loaded }) => {
-      await browser.tabs.send(tab, 'Page.navigate', { url: checkedPage(operation.arguments.url, browser) })
+    async ({ browser, operation, tab, info, loaded }) => {
+      const url = checkedPage(operation.arguments.url, browser)
+      try {
+        await browser.tabs.send(tab, 'Page.navigate', { url })
+      } catch (error) {
+        // It answers together with the site, which may need longer.
+        if (error instanceof DevToolsTimeout) return { ...(await info()), loading: true }
+        throw error
+      }
       return loaded()
     },
   ],
