@@ -8,7 +8,8 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { Button } from '#ui/base/kit/button.tsx'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
+import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-editor.tsx'
 import type { DocumentAuthor } from './document-source.ts'
@@ -189,12 +190,12 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
                 text={`${draft.newer.author.name} changed this document while your edits were saving.`}
                 detail={loss && `“Keep mine” replaces this:\n${loss}`}
               >
-                <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
+                <Decision variant="outline" onClick={() => void showTheirs(draft.newer!)}>
                   Discard mine and show theirs
-                </Button>
-                <Button variant="quiet" size="compact" onClick={() => void keepMine(draft.newer!)}>
+                </Decision>
+                <Decision variant="quiet" onClick={() => void keepMine(draft.newer!)}>
                   Keep mine
-                </Button>
+                </Decision>
               </Notice>
             )}
           </>
@@ -215,11 +216,16 @@ function LossQuestion({ text, onKeep, onDiscard }: { text: string; onKeep: () =>
       <Button variant="outline" size="compact" autoFocus onClick={onKeep}>
         Keep editing
       </Button>
-      <Button variant="danger" size="compact" onClick={onDiscard}>
+      <Decision variant="danger" onClick={onDiscard}>
         Discard
-      </Button>
+      </Decision>
     </Notice>
   )
+}
+
+/** It may come to stand under the pointer between the two presses of a double click. */
+function Decision({ onClick, ...props }: Pick<ButtonProps, 'variant' | 'children'> & { onClick: () => void }) {
+  return <Button {...props} size="compact" onClick={onFirstClick(onClick)} />
 }
 
 interface NoticeProps {
