@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { type Attachment, type AttachmentDraft, isAttachmentDraft } from '#ui/state/api/attachments.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -177,17 +178,21 @@ function FileTile({ name }: { name: string }) {
   )
 }
 
+/** What follows a button that was pressed, in its own chip or the next one, comes to stand in its place. */
 function ChipButton({
   className,
+  onClick,
   ...props
-}: Pick<Parameters<typeof IconButton>[0], 'icon' | 'label' | 'disabled' | 'onClick'> & {
+}: Pick<Parameters<typeof IconButton>[0], 'icon' | 'label' | 'disabled'> & {
   className?: string | undefined
+  onClick: () => void
 }) {
   return (
     <IconButton
       type="button"
       size="xs"
       className={mergeClassNames('size-6 rounded-ui-xs bg-composer text-fg-muted', className)}
+      onClick={onFirstClick(onClick)}
       {...props}
     />
   )

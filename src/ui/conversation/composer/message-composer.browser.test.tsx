@@ -298,7 +298,8 @@ test('a dropped file uploads, can be tried again, and holds the message back unt
   await expect
     .element(page.getByRole('alert'))
     .toHaveTextContent('fares.csv didn’t upload. Check your connection and retry.')
-  await userEvent.click(page.getByRole('button', { name: 'Retry fares.csv' }))
+  // Remove comes to the same place.
+  await userEvent.dblClick(page.getByRole('button', { name: 'Retry fares.csv' }))
   expect(uploads[1]!.session).toBe(uploads[0]!.session)
   uploads[1]!.end.resolve({ id: 'stored', status: 'ready' })
   await expect.element(bar).not.toBeInTheDocument()
