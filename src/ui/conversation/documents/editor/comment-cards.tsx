@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { firstGraphemes } from '#shared/graphemes.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Bot, Check, CheckCircle2, X } from '#ui/base/kit/icons/registry.ts'
@@ -31,8 +32,18 @@ export function SuggestionCard({ suggestion, onSettle }: SuggestionCardProps) {
         </Text>
         {onSettle && (
           <>
-            <IconButton icon={X} label="Reject suggestion" size="compact-xs" onClick={() => onSettle(false)} />
-            <IconButton icon={Check} label="Accept suggestion" size="compact-xs" onClick={() => onSettle(true)} />
+            <IconButton
+              icon={X}
+              label="Reject suggestion"
+              size="compact-xs"
+              onClick={onFirstClick(() => onSettle(false))}
+            />
+            <IconButton
+              icon={Check}
+              label="Accept suggestion"
+              size="compact-xs"
+              onClick={onFirstClick(() => onSettle(true))}
+            />
           </>
         )}
       </div>
@@ -201,7 +212,7 @@ export function ThreadCard({ thread, isActive, agentMark, onReply, onResolve }: 
           size="compact-xs"
           icon={CheckCircle2}
           disabled={isResolving}
-          onClick={() => void resolve()}
+          onClick={onFirstClick(resolve)}
           className="-ms-1.5 self-start"
         >
           Resolve thread
