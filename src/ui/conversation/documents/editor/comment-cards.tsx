@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { firstGraphemes } from '#shared/graphemes.ts'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
+import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Bot, Check, CheckCircle2, X } from '#ui/base/kit/icons/registry.ts'
@@ -87,7 +88,12 @@ function Comment({ comment, agentMark }: { comment: ThreadComment; agentMark: Re
   )
 }
 
+/** Keeps what was begun and not sent when the document goes, until it is there again. */
+export type CommentKeeper = object | undefined
+
 export interface CommentFormProps {
+  keptBy: CommentKeeper
+  keptAs: string
   placeholder: string
   submitLabel: string
   autoFocus?: boolean
@@ -95,8 +101,16 @@ export interface CommentFormProps {
   onCancel?: (() => void) | undefined
 }
 
-export function CommentForm({ placeholder, submitLabel, autoFocus = false, onSubmit, onCancel }: CommentFormProps) {
-  const [body, setBody] = useState('')
+export function CommentForm({
+  keptBy,
+  keptAs,
+  placeholder,
+  submitLabel,
+  autoFocus = false,
+  onSubmit,
+  onCancel,
+}: CommentFormProps) {
+  const [body, setBody] = useKeptState(keptBy, keptAs, () => '')
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
@@ -107,6 +121,8 @@ export function CommentForm({ placeholder, submitLabel, autoFocus = false, onSub
     setError(null)
     try {
       await onSubmit(text)
+      // The form may have gone meanwhile.
+      if (keptBy) keptValuesOf(keptBy).delete(keptAs)
       setBody('')
     } catch (failure) {
       setError(errorText(failure, 'Comment was not saved. Try again.'))
@@ -175,12 +191,13 @@ export interface ThreadCardProps {
   thread: CommentThread
   isActive: boolean
   agentMark: ReactNode
+  keptBy: CommentKeeper
   /** Without them the person can only read. */
   onReply: ((body: string) => Promise<void>) | undefined
   onResolve: (() => Promise<void>) | undefined
 }
 
-export function ThreadCard({ thread, isActive, agentMark, onReply, onResolve }: ThreadCardProps) {
+export function ThreadCard({ thread, isActive, agentMark, keptBy, onReply, onResolve }: ThreadCardProps) {
   const [wasActive, setWasActive] = useState(isActive)
   if (isActive && !wasActive) setWasActive(true)
   const [isResolving, setIsResolving] = useState(false)
@@ -203,7 +220,13 @@ export function ThreadCard({ thread, isActive, agentMark, onReply, onResolve }: 
       {/* What is written there waits for the person to come back. */}
       {wasActive && onReply && (
         <div hidden={!isActive}>
-          <CommentForm placeholder="Reply" submitLabel="Reply" onSubmit={onReply} />
+          <CommentForm
+            keptBy={keptBy}
+            keptAs={`reply:${thread.id}`}
+            placeholder="Reply"
+            submitLabel="Reply"
+            onSubmit={onReply}
+          />
         </div>
       )}
       {onResolve && (

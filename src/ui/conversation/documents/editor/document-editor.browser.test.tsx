@@ -1,20 +1,24 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
-import { DocumentEditor, type DocumentEditorHandle } from './document-editor.tsx'
+import { DocumentEditor, type DocumentEditorHandle, type DocumentEditorProps } from './document-editor.tsx'
 
-async function openEditor(markdown: string): Promise<DocumentEditorHandle> {
+async function openEditor(
+  markdown: string,
+  more: Partial<DocumentEditorProps> = {},
+): Promise<DocumentEditorHandle & { readonly leave: () => void }> {
   const ready = Promise.withResolvers<DocumentEditorHandle>()
-  render(
+  const { rerender } = render(
     <DocumentEditor
       markdown={markdown}
       author="Ada"
       onChange={() => {}}
       onReady={(handle) => handle && ready.resolve(handle)}
       onOpenLink={() => {}}
+      {...more}
     />,
   )
-  return ready.promise
+  return { ...(await ready.promise), leave: () => rerender(null) }
 }
 
 const moss = { name: 'Moss', kind: 'agent' } as const
@@ -69,4 +73,26 @@ test('a double click on Accept leaves the next suggestion, which moves up, to be
   await userEvent.dblClick(page.getByRole('button', { name: 'Accept suggestion' }).first(), { delay: 150 })
   await expect.element(page.getByText('2 suggestions')).toBeVisible()
   expect(handle.write()).toBe('one {++two++}{>>@Ines<<} {++three++}{>>@Ines<<}')
+})
+
+test('a comment that was begun is there again with its document, until it is sent', async () => {
+  const createThread = vi.fn(async () => {})
+  const notes = { keptBy: {}, comments: { createThread, reply: createThread, setResolved: createThread } }
+  const first = await openEditor('one', notes)
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await userEvent.click(page.getByRole('button', { name: 'Comment on selection' }))
+  await userEvent.keyboard('Is it?')
+  const markdown = first.write()
+  first.leave()
+
+  const second = await openEditor(markdown, notes)
+  await expect.element(page.getByRole('textbox', { name: 'Add a comment' })).toHaveValue('Is it?')
+  await userEvent.click(page.getByRole('button', { name: 'Comment', exact: true }))
+  await expect.element(page.getByRole('textbox', { name: 'Add a comment' })).not.toBeInTheDocument()
+  expect(createThread).toHaveBeenCalledWith(expect.objectContaining({ quote: 'one', body: 'Is it?' }))
+  second.leave()
+
+  await openEditor(markdown, notes)
+  await expect.element(page.getByRole('textbox', { name: 'Add a comment' })).not.toBeInTheDocument()
 })

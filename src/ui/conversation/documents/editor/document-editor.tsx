@@ -10,11 +10,13 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { rememberCaret } from '../replay/caret-place.ts'
 import { type CursorPosition, replayAgentEdit } from '../replay/replay-agent-edit.ts'
 import { AgentCursor } from './agent-cursor.tsx'
+import type { CommentKeeper } from './comment-cards.tsx'
 import type { DocumentMode } from './document-modes.ts'
 import { cardsOf, type CommentDraft, DocumentRail } from './document-rail.tsx'
 import { createDocumentSurface, type DocumentSurface } from './document-surface.ts'
@@ -48,6 +50,7 @@ export interface DocumentEditorProps {
   toolbarClassName?: string
   placeholder?: string
   agentMark?: ReactNode
+  keptBy?: CommentKeeper
   onReady: (handle: DocumentEditorHandle | null) => void
   onOpenLink: (address: string) => void
 }
@@ -124,7 +127,9 @@ export function DocumentEditor(props: DocumentEditorProps) {
   const modes = canEdit ? allModes : onlyViewing
   const [chosenMode, setMode] = useState(defaultMode)
   const mode = canEdit ? chosenMode : 'viewing'
-  const [draft, setDraft] = useState<CommentDraft | null>(null)
+  const [begun, setDraft] = useKeptState<CommentDraft | null>(props.keptBy, 'draft', () => null)
+  // It may have been sent when nobody was here to hear of it.
+  const draft = threads.some(({ id }) => id === begun?.id) ? null : begun
   const [chosenCard, setChosenCard] = useState<string | null>(null)
   const [lastAround, setLastAround] = useState(state.around)
   const { replay, start } = useReplay(surface)
@@ -160,8 +165,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
     if (!added?.quote.trim()) return
     setDraft(added)
     setChosenCard(added.id)
-  }, [surface, canComment, draft])
-  const closeDraft = useCallback(() => setDraft(null), [])
+  }, [surface, canComment, draft, setDraft])
+  const closeDraft = useCallback(() => setDraft(null), [setDraft])
   const handleKey = (event: KeyboardEvent) => {
     if (event.code === 'KeyM' && event.altKey && (event.ctrlKey || event.metaKey)) {
       event.preventDefault()
@@ -233,6 +238,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
               canSettle={canSettle}
               comments={canEdit ? comments : undefined}
               agentMark={props.agentMark}
+              keptBy={props.keptBy}
               onDraftClosed={closeDraft}
             />
           )}

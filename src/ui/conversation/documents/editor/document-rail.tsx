@@ -3,7 +3,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Suggestion } from '../markup/suggestions.ts'
-import { CommentForm, SuggestionCard, ThreadCard } from './comment-cards.tsx'
+import { CommentForm, type CommentKeeper, SuggestionCard, ThreadCard } from './comment-cards.tsx'
 import type { DocumentSurface, SurfaceSnapshot } from './document-surface.ts'
 import { type CommentActions, type CommentThread, shortQuote } from './threads.ts'
 import { type RailItem, useRail } from './use-rail.ts'
@@ -58,6 +58,7 @@ export interface DocumentRailProps {
   /** Without them the person can only read. */
   comments: CommentActions | undefined
   agentMark: ReactNode
+  keptBy: CommentKeeper
   onDraftClosed: () => void
 }
 
@@ -143,7 +144,7 @@ interface CardProps extends Omit<RailCard, 'keys'>, Omit<DocumentRailProps, 'sug
 
 /** Most stay as they are while the person writes. */
 const Card = memo(function Card({ id, suggestion, thread, draft, isActive, className = '', ...props }: CardProps) {
-  const { surface, canSettle, comments, agentMark, onChoose, onDraftClosed } = props
+  const { surface, canSettle, comments, agentMark, keptBy, onChoose, onDraftClosed } = props
   const settle = useCallback((isAccepted: boolean) => surface.settle(isAccepted, id), [surface, id])
   return (
     <article
@@ -160,6 +161,7 @@ const Card = memo(function Card({ id, suggestion, thread, draft, isActive, class
           thread={thread}
           isActive={isActive}
           agentMark={agentMark}
+          keptBy={keptBy}
           onReply={comments && ((body) => comments.reply(id, body))}
           onResolve={
             comments &&
@@ -174,9 +176,11 @@ const Card = memo(function Card({ id, suggestion, thread, draft, isActive, class
         <div className="flex flex-col gap-2">
           <p className="border-s-2 border-line-strong ps-2 wrap-anywhere text-fg-muted">{shortQuote(draft.quote)}</p>
           <CommentForm
+            keptBy={keptBy}
+            keptAs={`comment:${id}`}
             placeholder="Add a comment"
             submitLabel="Comment"
-            autoFocus
+            autoFocus={isActive}
             onSubmit={async (body) => {
               await comments.createThread({ ...draft, body })
               onDraftClosed()

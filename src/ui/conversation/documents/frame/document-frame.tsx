@@ -14,7 +14,7 @@ import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-editor.tsx'
 import type { DocumentAuthor } from './document-source.ts'
 import type { DraftState, NewerVersion, SaveError } from './draft-saver.ts'
-import { type OpenDocument, openDocuments } from './open-documents.ts'
+import { commentKeeperOf, type OpenDocument, openDocuments } from './open-documents.ts'
 import { useCloseGuard } from './use-close-guard.ts'
 import { useThreads } from './use-threads.ts'
 import { followVersions } from './version-poller.ts'
@@ -133,6 +133,7 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
         threads={threads}
         comments={comments}
         agentMark={agentMark}
+        keptBy={commentKeeperOf(source)}
         onChange={saver.changed}
         onReady={(handle) => {
           editor.current = handle

@@ -81,3 +81,8 @@ export function createOpenDocuments(): OpenDocuments {
 }
 
 export const openDocuments = createOpenDocuments()
+
+const commentKeepers = new Map<string, object>()
+
+/** The same whenever the person opens this document. */
+export const commentKeeperOf = ({ id }: DocumentSource): object => commentKeepers.getOrInsertComputed(id, () => ({}))
