@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -77,7 +78,8 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
             </Tab>
           ))}
         </TabsList>
-        <IconButton icon={X} label="Close side panel" size="compact" onClick={onClose} />
+        {/* It comes to stand where a document was closed. */}
+        <IconButton icon={X} label="Close side panel" size="compact" onClick={onFirstClick(onClose)} />
       </div>
       {chips.length > 0 && (
         <nav
