@@ -2,10 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { DocumentFrame } from './document-frame.tsx'
-import { DocSaveConflict, type DocumentSource } from './document-source.ts'
+import { DocSaveConflict, type DocumentSource, type SavedVersion } from './document-source.ts'
 import { createDraftSaver } from './draft-saver.ts'
 
-test('a double click on Reload gives up no text unasked', async () => {
+/** Opens a document and writes in it. */
+async function write(saveDraft: () => Promise<SavedVersion>) {
   const moss = { name: 'Moss', kind: 'agent' } as const
   const start = { version: 1, revision: 0, markdown: 'Fares', published: 'Fares', threads: [], author: moss }
   const source = {
@@ -14,12 +15,13 @@ test('a double click on Reload gives up no text unasked', async () => {
     viewerName: 'Ada',
     canEdit: true,
     start: { ...start, publisher: moss },
-    saveDraft: () => Promise.reject(new DocSaveConflict()),
+    saveDraft,
   } as unknown as DocumentSource
+  const saver = createDraftSaver({ start: source.start, save: saveDraft })
   const onReload = vi.fn()
   render(
     <DocumentFrame
-      document={{ key: 'fares', source, saver: createDraftSaver({ start: source.start, save: source.saveDraft }) }}
+      document={{ key: 'fares', source, saver }}
       reloadError={null}
       isReloading={false}
       onReload={onReload}
@@ -30,9 +32,25 @@ test('a double click on Reload gives up no text unasked', async () => {
   )
   await userEvent.click(page.getByRole('paragraph').getByText('Fares'))
   await userEvent.keyboard(' and fees')
+  return { saver, onReload }
+}
+
+test('a double click on Reload gives up no text unasked', async () => {
+  const { onReload } = await write(() => Promise.reject(new DocSaveConflict()))
   await userEvent.dblClick(page.getByRole('button', { name: 'Reload' }))
   await expect.element(page.getByText('Reload without saving?')).toBeVisible()
   expect(onReload).not.toHaveBeenCalled()
   await userEvent.click(page.getByRole('button', { name: 'Discard' }))
   expect(onReload).toHaveBeenCalledOnce()
+})
+
+test('nobody is asked about text that could be saved after all', async () => {
+  const save = vi.fn().mockRejectedValueOnce(new Error('Out of order')).mockResolvedValue({ version: 1, revision: 1 })
+  const { saver } = await write(save)
+  await expect.element(page.getByText('Out of order')).toBeVisible()
+  await userEvent.click(page.getByRole('button', { name: 'Close document' }))
+  const question = page.getByText('Close without saving?')
+  await expect.element(question).toBeVisible()
+  await saver.retry()
+  await expect.element(question).not.toBeInTheDocument()
 })

@@ -1,10 +1,13 @@
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useRef, useState, useSyncExternalStore } from 'react'
 import type { DraftSaver } from './draft-saver.ts'
 
 /** Lets the document go when its text is saved, or when the person gives it up. Only the latest wish counts. */
 export function useCloseGuard(saver: DraftSaver) {
   const wish = useRef<(() => void) | null>(null)
   const [isAsking, setIsAsking] = useState(false)
+  const isPending = useSyncExternalStore(saver.state.subscribe, () => saver.state.getSnapshot().isPending)
+  // Meanwhile it could be saved after all.
+  if (isAsking && !isPending) setIsAsking(false)
 
   const close = useCallback(
     (callback: () => void) => {
