@@ -159,8 +159,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
   }, [surface, mode])
 
   const canComment = canEdit && comments !== undefined && !replay
+  const frame = useRef<HTMLDivElement>(null)
   const startComment = useCallback(() => {
-    if (!canComment || draft) return
+    if (!canComment) return
+    // The one that was begun comes first.
+    if (draft) return frame.current?.querySelector<HTMLElement>(`[data-card="${draft.id}"] textarea`)?.focus()
     const added = surface.addComment()
     if (!added?.quote.trim()) return
     setDraft(added)
@@ -184,7 +187,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
   const hasRail = cards.items.length > 0 || cards.detached.length > 0
 
   return (
-    <div className="doc-frame @container/document flex min-h-0 flex-1 flex-col" onKeyDown={handleKey}>
+    <div ref={frame} className="doc-frame @container/document flex min-h-0 flex-1 flex-col" onKeyDown={handleKey}>
       {props.bar}
       <DocumentToolbar
         surface={surface}
