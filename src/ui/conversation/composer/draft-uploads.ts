@@ -15,7 +15,12 @@ export interface DraftUploads extends ReadableStore<ReadonlyMap<string, number>>
   stop(): void
 }
 
+/** How the browser refuses to read a file that is not the chosen one any more. */
+const lostFileErrors = ['NotReadableError', 'NotFoundError']
+
 function uploadErrorText(error: unknown): string {
+  if (error instanceof DOMException && lostFileErrors.includes(error.name))
+    return 'It was changed or moved. Remove it here and add it again.'
   const isRefusal = error instanceof TavApiError && error.status < 500 && error.status !== 408
   return isRefusal ? error.message : 'Check your connection and retry.'
 }

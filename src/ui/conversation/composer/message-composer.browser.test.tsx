@@ -301,7 +301,12 @@ test('a dropped file uploads, can be tried again, and holds the message back unt
   // Remove comes to the same place.
   await userEvent.dblClick(page.getByRole('button', { name: 'Retry fares.csv' }))
   expect(uploads[1]!.session).toBe(uploads[0]!.session)
-  uploads[1]!.end.resolve({ id: 'stored', status: 'ready' })
+  uploads[1]!.end.reject(new DOMException('', 'NotReadableError'))
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('fares.csv didn’t upload. It was changed or moved. Remove it here and add it again.')
+  await userEvent.click(page.getByRole('button', { name: 'Retry fares.csv' }))
+  uploads[2]!.end.resolve({ id: 'stored', status: 'ready' })
   await expect.element(bar).not.toBeInTheDocument()
   expect(owner.draft().attachments).toMatchObject([{ status: 'ready', attachmentId: 'stored' }])
   await userEvent.click(page.getByRole('button', { name: 'Send message' }))
