@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -75,7 +76,8 @@ function CallControls({ call, phase, isMuted, onEnd }: CallControlsProps) {
         shape="circle"
         size="compact"
         pressed={isMuted}
-        onClick={() => call.mute(!isMuted)}
+        // It comes to stand where "Stop speaking" was.
+        onClick={onFirstClick(() => call.mute(!isMuted))}
       />
       {phase === 'speaking' && (
         <Button size="compact-md" onClick={call.interrupt}>
