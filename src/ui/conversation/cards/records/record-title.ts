@@ -1,3 +1,4 @@
+import { isBlank } from '#shared/checks.ts'
 import type { ListedRecord, RecordsSpec } from '#shared/records/cards/records.ts'
 import { formatFieldValue } from '../format/field-value.ts'
 import { fieldByRole } from './choose-layout.ts'
@@ -6,5 +7,7 @@ import { fieldByRole } from './choose-layout.ts'
 export function recordTitle({ fields, source }: Pick<RecordsSpec, 'fields' | 'source'>, record: ListedRecord): string {
   const field = fieldByRole(fields, 'title')
   const value = field && record.values[field.key]
-  return field && value !== null && value !== undefined ? formatFieldValue(value, field, source.read_at) : record.id
+  const title = field && value !== null && value !== undefined ? formatFieldValue(value, field, source.read_at) : ''
+  // A mail without a subject still has to be opened.
+  return isBlank(title) ? record.id : title
 }
