@@ -7,6 +7,7 @@ const textField = 'input, textarea, [contenteditable="true"]'
  */
 export function dropStrayClicks(): void {
   let pressed: Element | null = null
+  let wasText = false
   let isStray = false
   const drop = (event: MouseEvent) => {
     event.preventDefault()
@@ -17,10 +18,12 @@ export function dropStrayClicks(): void {
     (event) => {
       const target = event.target as Element
       const next = target.closest(control)
-      // A word that is selected harms nobody.
-      isStray = event.detail > 1 && next !== pressed && !target.closest(textField)
-      if (isStray) drop(event)
-      else pressed = next
+      const isText = target.closest(textField) !== null
+      // A field may be another one once it has the focus.
+      isStray = event.detail > 1 && next !== pressed && !(isText && wasText)
+      if (isStray) return drop(event)
+      pressed = next
+      wasText = isText
     },
     true,
   )

@@ -124,6 +124,17 @@ test('an Enter that comes before the agents are found chooses the first, and sen
   await expect.poll(() => owner.onSubmit.mock.calls).toEqual([['Ask @kestrel about @noon']])
 })
 
+test('a double click on a suggestion chooses it, and the person writes on', async () => {
+  const owner = setUp()
+  await userEvent.click(field())
+  await userEvent.keyboard('Ask @kes')
+  await userEvent.dblClick(page.getByRole('option', { name: 'Kestrel' }), { delay: 100 })
+  await userEvent.keyboard('now')
+  expect(owner.text()).toBe('Ask @kestrel now')
+  await userEvent.click(page.getByTestId('pane'), { position: { x: 5, y: 5 } })
+  await expect.element(field()).not.toHaveFocus()
+})
+
 test('a search that does not end holds no message back', async () => {
   const owner = setUp({ loadCommands: () => new Promise(() => undefined) })
   await userEvent.click(field())
