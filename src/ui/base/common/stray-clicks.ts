@@ -3,7 +3,8 @@ const textField = 'input, textarea, [contenteditable="true"]'
 
 /**
  * The second press of a double click counts only where the first one has landed. What has come to that place since was
- * not meant: the next row of a list, a dialog and the buttons in it, or what lies behind one that has closed.
+ * not meant: the next row of a list, a dialog and the buttons in it, or what lies behind one that has closed. Nor does it
+ * close what the first one has opened.
  */
 export function dropStrayClicks(): void {
   let pressed: Element | null = null
@@ -20,7 +21,9 @@ export function dropStrayClicks(): void {
       const next = target.closest(control)
       const isText = target.closest(textField) !== null
       // A field may be another one once it has the focus.
-      isStray = event.detail > 1 && next !== pressed && !(isText && wasText)
+      const isSame = next === pressed || (isText && wasText)
+      const isOpener = !isText && next?.ariaExpanded != null
+      isStray = event.detail > 1 && (!isSame || isOpener)
       if (isStray) return drop(event)
       pressed = next
       wasText = isText

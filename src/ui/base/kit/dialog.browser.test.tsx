@@ -6,6 +6,7 @@ import { Dialog, DialogBody, DialogClose, DialogContent, DialogFooter, DialogTit
 import { Input } from './input.tsx'
 import { ListItem } from './list-item.tsx'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu.tsx'
+import { Popover, PopoverPopup, PopoverTrigger } from './popover.tsx'
 import { Select } from './select.tsx'
 import { render } from './testing/render.tsx'
 import { Tooltip } from './tooltip.tsx'
@@ -199,6 +200,78 @@ test('of a double click that closes a dialog, the second one presses nothing beh
   expect(onPress).not.toHaveBeenCalled()
   await behind.click()
   expect(onPress).toHaveBeenCalledOnce()
+})
+
+test('a double click opens a popup, and does not close it again', async () => {
+  render(
+    <>
+      <Menu>
+        <MenuTrigger render={<Button />}>Actions</MenuTrigger>
+        <MenuContent>
+          <MenuItem>Rename</MenuItem>
+        </MenuContent>
+      </Menu>
+      <Popover>
+        <PopoverTrigger render={<Button />}>Details</PopoverTrigger>
+        <PopoverPopup>Made today</PopoverPopup>
+      </Popover>
+      <Select aria-label="Model" options={[{ value: 'a', label: 'Option A' }]} />
+    </>,
+  )
+  for (const trigger of [
+    page.getByRole('button', { name: 'Actions' }),
+    page.getByRole('button', { name: 'Details' }),
+    page.getByRole('combobox', { name: 'Model' }),
+  ]) {
+    await trigger.dblClick({ delay: 100 })
+    expect(trigger.element()).toHaveAttribute('aria-expanded', 'true')
+    await userEvent.keyboard('{Escape}')
+    await expect.element(trigger).toHaveAttribute('aria-expanded', 'false')
+  }
+})
+
+function Threads() {
+  const [open, setOpen] = useState(false)
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger render={<Button />}>Threads</PopoverTrigger>
+      <PopoverPopup>
+        <ListItem title="Release notes" onClick={() => setOpen(false)} />
+      </PopoverPopup>
+    </Popover>
+  )
+}
+
+test('a double click on what a popup offers presses nothing behind it', async () => {
+  const onPress = vi.fn<() => void>()
+  const onRename = vi.fn<() => void>()
+  render(
+    <>
+      <Button className="fixed inset-0 h-dvh" onClick={onPress}>
+        Behind
+      </Button>
+      <div className="relative">
+        <Menu>
+          <MenuTrigger render={<Button />}>Actions</MenuTrigger>
+          <MenuContent>
+            <MenuItem onClick={onRename}>Rename</MenuItem>
+          </MenuContent>
+        </Menu>
+        <Select aria-label="Model" options={[{ value: 'a', label: 'Option A' }]} />
+        <Threads />
+      </div>
+    </>,
+  )
+  await page.getByRole('button', { name: 'Threads' }).click()
+  await page.getByRole('button', { name: 'Release notes' }).dblClick({ delay: 100 })
+  expect(onPress).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Rename' }).dblClick({ delay: 100 })
+  await page.getByRole('combobox', { name: 'Model' }).click()
+  await page.getByRole('option', { name: 'Option A' }).dblClick({ delay: 100 })
+  await expect.element(page.getByRole('combobox', { name: 'Model' })).toHaveTextContent('Option A')
+  expect(onRename).toHaveBeenCalledOnce()
+  expect(onPress).not.toHaveBeenCalled()
 })
 
 function MenuWithDialog() {

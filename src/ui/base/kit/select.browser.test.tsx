@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu.tsx'
 import { Select } from './select.tsx'
 import { render } from './testing/render.tsx'
 
@@ -59,27 +58,4 @@ test('a value that is no longer offered shows the placeholder, and another can b
 
   rerender(select('large'))
   await expect.element(trigger).toHaveTextContent('Large')
-})
-
-test('a double click on a choice presses nothing behind it', async () => {
-  const onPress = vi.fn<() => void>()
-  render(
-    <>
-      <button type="button" className="fixed inset-0" onMouseDown={onPress} />
-      <div className="relative w-fit">
-        <Select aria-label="Model" options={[{ value: 'small', label: 'Small' }]} />
-        <Menu>
-          <MenuTrigger>Actions</MenuTrigger>
-          <MenuContent>
-            <MenuItem>Rename</MenuItem>
-          </MenuContent>
-        </Menu>
-      </div>
-    </>,
-  )
-  await userEvent.click(page.getByRole('combobox', { name: 'Model' }))
-  await userEvent.dblClick(page.getByRole('option', { name: 'Small' }), { delay: 150 })
-  await userEvent.click(page.getByRole('button', { name: 'Actions' }))
-  await userEvent.dblClick(page.getByRole('menuitem', { name: 'Rename' }), { delay: 150 })
-  expect(onPress).not.toHaveBeenCalled()
 })

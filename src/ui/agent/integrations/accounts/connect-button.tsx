@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { ignoreSecondClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Menu,
@@ -47,7 +46,7 @@ export function ConnectButton(props: ConnectButtonProps) {
   if (isPlain || !hasAsked) return button
   return (
     <Menu defaultOpen>
-      <MenuTrigger render={button} onMouseDown={ignoreSecondClick} onClick={ignoreSecondClick} />
+      <MenuTrigger render={button} />
       <MenuContent align="end" className="max-w-72">
         <MenuGroup>
           <MenuGroupLabel className="text-fg">

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { ignoreSecondClick, onFirstClick } from '#ui/base/common/first-click.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Switch } from '#ui/base/kit/switch.tsx'
@@ -50,7 +50,6 @@ export function ConnectionRow(props: ConnectionRowProps) {
             aria-busy={isBusy || undefined}
             checked={enabled}
             disabled={isBusy || !canManage || (!enabled && !canEnable)}
-            onClick={ignoreSecondClick}
             onCheckedChange={onToggle}
           />
         )

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { ignoreSecondClick } from '#ui/base/common/first-click.ts'
 import { formatDateAndClock } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutlineInside } from '#ui/base/kit/core/states.ts'
@@ -85,7 +84,6 @@ function InboxMessageRow({ message }: { message: InboxMessage }) {
   return (
     <CollapsibleRoot open={isOpen} onOpenChange={toggle} render={<li />}>
       <Trigger
-        onClick={ignoreSecondClick}
         className={mergeClassNames(
           'flex w-full cursor-pointer flex-col gap-0.5 rounded-md px-2 py-2 text-start hover:bg-surface-hover',
           focusOutlineInside,
