@@ -246,6 +246,29 @@ test('an input method composes beside a chip, and its Enter sends nothing', asyn
   expect(owner.onSubmit.mock.calls).toEqual([['@ledger 你好']])
 })
 
+test('a double click on Send does not stop the agent that has begun to answer', async () => {
+  const onStop = vi.fn()
+  function Conversation() {
+    const [isAnswering, setIsAnswering] = useState(false)
+    return (
+      <MessageComposer
+        agentName="Moss"
+        draft={{ text: 'Hello' }}
+        onChange={() => {}}
+        onSubmit={() => setIsAnswering(true)}
+        onStop={isAnswering ? onStop : undefined}
+      />
+    )
+  }
+  render(<Conversation />)
+  await page.getByRole('button', { name: 'Send message' }).dblClick()
+  const stop = page.getByRole('button', { name: 'Stop' })
+  await expect.element(stop).toBeVisible()
+  expect(onStop).not.toHaveBeenCalled()
+  await stop.click()
+  expect(onStop).toHaveBeenCalledTimes(1)
+})
+
 test('a held message is frozen, and Enter sends it again', async () => {
   const onSubmit = vi.fn()
   const composer = (operation: boolean) => (

@@ -1,6 +1,7 @@
 import {
   type ChangeEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   type Ref,
   useId,
@@ -312,10 +313,15 @@ const boxClasses =
   'h-auto flex-col items-stretch rounded-xl border-line shadow-composer hover:border-line has-[:is(input,textarea,[contenteditable=true]):focus-visible]:border-line has-[:is(input,textarea,[contenteditable=true]):focus-visible]:ring-0 has-[:is(input,textarea):disabled]:opacity-100 [anchor-name:--composer]'
 
 function ActionButton({ state, label, onClick }: { state: ComposerState; label: string; onClick: () => void }) {
-  const disabled = isActionDisabled(state)
+  const button = {
+    size: 'compact',
+    disabled: isActionDisabled(state),
+    // Sending and stopping take turns in the same place, so a double click must not do both.
+    onClick: ({ detail }: MouseEvent) => detail < 2 && onClick(),
+  } as const
   if (state.draft.operation && !state.canStop) {
     return (
-      <Button variant="primary" size="compact" icon={RefreshCw} disabled={disabled} onClick={onClick}>
+      <Button variant="primary" icon={RefreshCw} {...button}>
         {label}
       </Button>
     )
@@ -323,12 +329,10 @@ function ActionButton({ state, label, onClick }: { state: ComposerState; label: 
   return (
     <IconButton
       variant="ink"
-      size="compact"
       icon={state.canStop ? <Icon icon={Square} size="xs" className="fill-current" /> : ArrowUp}
       label={label}
-      disabled={disabled}
-      onClick={onClick}
       className="ms-1"
+      {...button}
     />
   )
 }
