@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { LocalConversationRecord, OpenClawServer } from '#shared/local-agents/records.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -91,7 +92,8 @@ function ServerList({ client, threadId }: OpenClawIntegrationsProps) {
     const state = tools.report?.mcpOAuth?.[name]
     if (signIn.server === name) {
       return (
-        <Button variant="ghost" size="compact" onClick={signIn.cancel}>
+        // Connect stood here a moment ago.
+        <Button variant="ghost" size="compact" onClick={onFirstClick(signIn.cancel)}>
           Cancel
         </Button>
       )
@@ -104,7 +106,7 @@ function ServerList({ client, threadId }: OpenClawIntegrationsProps) {
           disabled={isBlocked}
           focusableWhenDisabled
           aria-label={`Connect ${name}`}
-          onClick={() => void signIn.connect(name)}
+          onClick={onFirstClick(() => signIn.connect(name))}
         >
           Connect
         </Button>
