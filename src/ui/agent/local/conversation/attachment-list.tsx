@@ -1,5 +1,6 @@
 import { errorText } from '#shared/api-error.ts'
 import type { LocalAsset } from '#shared/local-agents/records.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { AttachmentFileTile, AttachmentList } from '#ui/conversation/transcript/images/attachments.tsx'
 import { AgentImageThumbnail } from '#ui/conversation/transcript/images/image-tile.tsx'
 import type { LocalFileAccess } from '#ui/state/local-agents/client.ts'
@@ -17,7 +18,7 @@ export function LocalAttachmentList({ files, access, pictureOf, onError }: Local
   if (!files?.length) return null
   const save = ({ id, name }: LocalAsset) =>
     access.saveLocalAgentFile &&
-    (() => {
+    onFirstClick(() => {
       onError(null)
       access
         .saveLocalAgentFile?.(id)

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { errorText } from '#shared/api-error.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field, FieldLabel } from '#ui/base/kit/field.tsx'
@@ -46,7 +47,7 @@ export function ProjectFolderField({ folder, onFolder, onError, disabled = false
           onValueChange={onFolder}
           className="min-w-0 flex-1"
         />
-        <Button variant="outline" disabled={disabled} onClick={() => void browse()}>
+        <Button variant="outline" disabled={disabled} onClick={onFirstClick(browse)}>
           Browse
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type MouseEventHandler, type ReactNode, useState } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -131,7 +131,7 @@ export function AttachmentList({ children }: { children: ReactNode }) {
 
 const fileTile = 'flex h-16 w-60 max-w-full items-center rounded-lg border border-line bg-bg px-3 text-start'
 
-export function AttachmentFileTile({ name, onDownload }: { name: string; onDownload?: (() => void) | undefined }) {
+export function AttachmentFileTile({ name, onDownload }: { name: string; onDownload?: MouseEventHandler | undefined }) {
   if (!onDownload) {
     return (
       <span title={name} className={fileTile}>

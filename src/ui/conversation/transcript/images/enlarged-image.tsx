@@ -1,3 +1,4 @@
+import type { MouseEventHandler } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -17,7 +18,7 @@ export interface EnlargedImageProps {
   label: string
   open: boolean
   onOpenChange: (open: boolean) => void
-  onDownload?: (() => void) | undefined
+  onDownload?: MouseEventHandler | undefined
 }
 
 export function EnlargedImage({ image, label, open, onOpenChange, onDownload }: EnlargedImageProps) {

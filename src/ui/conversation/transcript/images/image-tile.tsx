@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type MouseEventHandler, type ReactNode, useState } from 'react'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
@@ -98,7 +98,7 @@ function Placeholder({ hasFailed }: { hasFailed: boolean }) {
 
 export interface AgentImageThumbnailProps extends ImageSource {
   retry?: (() => void) | undefined
-  onDownload?: (() => void) | undefined
+  onDownload?: MouseEventHandler | undefined
   fallback?: ReactNode
 }
 
