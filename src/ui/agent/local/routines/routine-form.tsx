@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { LocalRoutine } from '#shared/local-agents/records.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
@@ -121,7 +122,8 @@ export function RoutineForm({
             size="compact"
             flush="start"
             disabled={isBusy || prompt !== ''}
-            onClick={() => change({ prompt: checkInPrompt })}
+            // Cancel stood here a moment ago.
+            onClick={onFirstClick(() => change({ prompt: checkInPrompt }))}
           >
             Use check-in prompt
           </Button>
