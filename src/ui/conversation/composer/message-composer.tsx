@@ -1,7 +1,6 @@
 import {
   type ChangeEvent,
   type KeyboardEvent,
-  type MouseEvent,
   type ReactNode,
   type Ref,
   useId,
@@ -11,6 +10,7 @@ import {
 } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { type Attachment, isAttachmentDraft } from '#ui/state/api/attachments.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -317,7 +317,7 @@ function ActionButton({ state, label, onClick }: { state: ComposerState; label: 
     size: 'compact',
     disabled: isActionDisabled(state),
     // Sending and stopping take turns in the same place, so a double click must not do both.
-    onClick: ({ detail }: MouseEvent) => detail < 2 && onClick(),
+    onClick: onFirstClick(onClick),
   } as const
   if (state.draft.operation && !state.canStop) {
     return (
