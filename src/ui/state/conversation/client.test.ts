@@ -440,6 +440,17 @@ describe('the view of a conversation', () => {
     expect(view().messages.map(({ text }) => text)).toEqual(texts)
   })
 
+  test('keeps a new message at the end while what was missed has one with the same words', () => {
+    const { client, view } = start()
+    client.connection('reconnecting')
+    const latest = [{ ...second, id: 'm_9', run_id: 'run_9' }]
+    client.event({ type: 'snapshot', ...idle, messages: latest, older_cursor: 'gap', active_run_ids: [] })
+    client.submitting(input)
+    client.prependHistory({ ...idle, messages: [...earlier, question, first] }, 'gap')
+    expect(view().messages.at(-1)).toMatchObject({ text: input.text, sending: true })
+    expect(view().messages).toHaveLength(6)
+  })
+
   test.each([
     { name: 'was answered', messages: [question, first] },
     { name: 'is long past', messages: [{ ...first, run_id: 'run_2' }] },

@@ -60,6 +60,12 @@ export function reconcileWith(
   { inputs, record, ids, replies }: ConversationState,
   messages: readonly ConversationMessage[],
 ): void {
+  const older = new Set(messages.map(({ id }) => id))
+  for (const [key, input] of inputs) {
+    // Written with the latest page in view, it is none of these, even if one says the same.
+    const isNewer = record.messages.some(({ id }) => input.baseline.has(id))
+    if (isNewer) inputs.set(key, { ...input, baseline: input.baseline.union(older) })
+  }
   reconcileInputs(inputs, { ...record, messages }, ids)
   replies.bind(messages)
   replies.reconcile(messages)
