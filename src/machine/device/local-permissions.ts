@@ -121,9 +121,12 @@ export const isSameRoot = (first: LocalRoot, second: LocalRoot): boolean =>
   first.path === second.path && first.device === second.device && first.inode === second.inode
 
 /** Some file systems get another number at each start of the machine, with the same folders in them. */
+const isSameAfterStart = (saved: LocalRoot, now: LocalRoot): boolean =>
+  isSameRoot({ ...saved, device: now.device }, now)
+
 export async function renumbered(root: LocalRoot): Promise<LocalRoot> {
   const now = await findRoot(root.path).catch(() => null)
-  return now && isSameRoot({ ...root, device: now.device }, now) ? now : root
+  return now && isSameAfterStart(root, now) ? now : root
 }
 
 const ruleMembers = ['root', 'principal', 'agent', 'grant', 'revision', 'command'] as const
@@ -136,7 +139,7 @@ export function mergeRules(
   roots: readonly LocalRoot[],
   trusted: readonly TrustedAgentChoice[],
 ): readonly RememberedRule[] {
-  const unchanged = roots.filter((root) => kept?.roots.some((old) => isSameRoot(old, root)))
+  const unchanged = roots.filter((root) => kept?.roots.some((old) => isSameAfterStart(old, root)))
   const rules = (kept?.rules ?? []).filter((rule) => unchanged.some(({ path }) => path === rule.root))
   for (const { path } of roots) {
     for (const { principalId, agentId, grantId, revision } of trusted) {

@@ -37,6 +37,11 @@ async function replaceFolder(path: string): Promise<void> {
   await mkdir(path)
 }
 
+/** As a start of the machine does that finds its file systems in another order. */
+async function renumberFileSystems(file: string): Promise<void> {
+  await writeFile(file, (await readFile(file, 'utf8')).replaceAll(/"device":"\d+"/g, '"device":"1"'))
+}
+
 test('what was remembered holds for the same folders of the same registration', async () => {
   const { store, file, first, second } = await openStore()
   const trustedAgents = [agent('moss')]
@@ -48,6 +53,11 @@ test('what was remembered holds for the same folders of the same registration', 
   await store.configure(setup)
   expect(store.snapshot()!.rules.map(({ root }) => root)).toEqual([first])
   expect((await openLocalPermissions(file)).snapshot()).toEqual(store.snapshot())
+
+  await renumberFileSystems(file)
+  const restarted = await openLocalPermissions(file)
+  await restarted.configure(setup)
+  expect(restarted.snapshot()).toEqual(store.snapshot())
 
   const many = Array.from({ length: 50 }, (_, place) => agent(String(place)))
   await expect(store.preview({ ...setup, trustedAgents: many })).rejects.toThrow('Too many remembered permissions')
@@ -92,8 +102,7 @@ test('access to the machine ends with every change of its setup or its folder', 
 test('a yes in a conversation with Codex allows the same there again, and no other command', async () => {
   const { store, file, first } = await openStore()
   await store.configure({ binding, folders: [first], access: 'projects' })
-  // As after a start of the machine that numbered its file systems in another order.
-  await writeFile(file, (await readFile(file, 'utf8')).replace(/"device":"\d+"/, '"device":"1"'))
+  await renumberFileSystems(file)
   const { state } = await openLocalPermissions(file)
   const { inspect } = createAdmissions(state, createMachineAuthorities(state))
   const ask = (command: string, parameters: object) => {
