@@ -15,9 +15,10 @@ async function createRunningHost() {
   const runtime = { directory: userData, source: {} as RuntimeSource }
   const profile = await resolveLocalProfile(mainProfileDirectory(userData))
   await writePrivateFile(profile.key, 'a'.repeat(64))
-  const state = { pid: 1, cutsNext: false }
+  const state = { pid: 1, cutsNext: false, lastMethod: '' }
   const server = createServer(async (request, response) => {
     const { method } = JSON.parse(await readRequestBody(request)) as { method: string }
+    state.lastMethod = method
     if (state.cutsNext) {
       state.cutsNext = false
       return void request.socket.destroy()
@@ -29,13 +30,13 @@ async function createRunningHost() {
   onTestFinished(() => void server.close())
 
   const unlocked: number[] = []
-  const { host, ensureRunning } = createLocalAgentHost({
+  const { host, ensureRunning, lockHostedInference } = createLocalAgentHost({
     userData,
     runtime,
     nodeExecutable: '/nowhere',
     restoreHostedInference: async () => void unlocked.push(state.pid),
   })
-  return { state, unlocked, host, ensureRunning }
+  return { state, unlocked, host, ensureRunning, lockHostedInference }
 }
 
 test('a host that the system has started in place of ours gets the keys of the sign-in too', async () => {
@@ -52,12 +53,14 @@ test('a host that ends while it is greeted is greeted once more', async () => {
   expect(unlocked).toEqual([1, 1])
 })
 
-test('a host that does not answer in time is looked for anew', async () => {
-  const { unlocked, host, ensureRunning } = await createRunningHost()
+test('a host that does not answer in time hears of a sign-out, and is looked for anew', async () => {
+  const { state, unlocked, host, ensureRunning, lockHostedInference } = await createRunningHost()
   await ensureRunning()
   const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(100))
   onTestFinished(() => limit.mockRestore())
   await expect(host.request('roster')).rejects.toThrow('timeout')
+  await lockHostedInference(Promise.resolve(['key']))
+  expect(state.lastMethod).toBe('lockQuillmarInference')
   await ensureRunning()
   expect(unlocked).toEqual([1, 1])
 })

@@ -66,6 +66,8 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   const { userData, profileDirectory, runtime, keys, computer } = options
   const directory = profileDirectory ?? mainProfileDirectory(userData)
   let current: Promise<RunningHost> | null = null
+  /** It did not answer in time. The next request finds out whether another one must take its place. */
+  let doubted: Promise<RunningHost> | null = null
   let isUsed = false
   let isClosed = false
   let isInitialized = false
@@ -104,7 +106,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   }
 
   function currentStart(): Promise<RunningHost> {
-    if (current) return current
+    if (current && current !== doubted) return current
     const starting = start()
     current = starting
     starting.catch(() => forget(starting))
@@ -115,14 +117,14 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     if (current === start) current = null
   }
 
-  /** A host that ends or stands still is forgotten: the next start finds out, and puts another in its place. */
   const watched = (start: Promise<RunningHost>, client: LocalHostRequester): LocalHostRequester => ({
     async request(method, ...input) {
       try {
         return await client.request(method, ...input)
       } catch (error) {
+        if (isHostUnreachable(error)) forget(start)
         // A busy one is late with its greeting too.
-        if (isHostUnreachable(error) || (isTimeout(error) && method !== 'hello')) forget(start)
+        else if (isTimeout(error) && method !== 'hello') doubted = start
         throw error
       }
     },
