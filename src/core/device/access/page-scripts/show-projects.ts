@@ -84,7 +84,7 @@ export function showProjects(shown: ProjectsShown): Promise<ProjectAction> {
 export function waitForCancel(): Promise<void> {
   return new Promise((resolve) => {
     document.querySelector<HTMLElement>('#cancel')!.addEventListener('click', (event) => {
-      // As above.
+      // Here too, the second press of a double click must find this window.
       if (event.isTrusted) setTimeout(resolve, event.detail > 0 ? 300 : 0)
     })
     addEventListener('keydown', (event) => {
