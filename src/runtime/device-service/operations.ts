@@ -95,6 +95,8 @@ export function createOperations(
     const known = reportAgain(operation)
     if (known) return known
 
+    // It may ask a slow login shell, and nothing slow may come between the look at the folder and the command in it.
+    if (systemCommands.has(invocation.command)) await programs.environment()
     const isInThread = isThreadCommand(invocation.command)
     const folder = isInThread ? await threads.folderOf(parametersOf(work)) : undefined
     const admission = await admissions.inspect(invocation, asked, folder)
