@@ -23,20 +23,22 @@ export const isElement = (node: MarkdownNode, ...tags: string[]): node is Markdo
 
 const blockParents = new Set(['root', 'blockquote', 'listItem', 'footnoteDefinition'])
 
-const hiddenHtml = /<!--.*?(?:-->|$)|<[!?][^>]*>|<(script|style|svg)\b.*?(?:<\/\1\s*>|$)/gis
-const tags = /<\/?([a-z][a-z\d]*)([^<>]*)>/gi
+const hiddenHtml = /<!--.*?(?:-->|$)|<[!?][^<>]*>|<(script|style|svg)\b.*?(?:<\/\1\s*>|$)/gis
+const tags = /<\/?([a-z][a-z\d]*)(?![a-z\d])([^<>]*)>/gi
 
 /** Unlike a type, as in `List<string>`, or a placeholder such as `<your name>`. */
 const isMarkup = (name: string, rest: string) =>
   /=["'\w]/.test(rest) ||
-  (/^\s*(?:open)?\s*\/?$/.test(rest) && !(document.createElement(name) instanceof HTMLUnknownElement))
+  (/^(?:open)?\s*\/?$/.test(rest.trim()) && !(document.createElement(name) instanceof HTMLUnknownElement))
 
 const wordsOf = (html: string) =>
   html
     .replace(hiddenHtml, '')
     .replace(tags, (tag, name: string, rest: string) => (isMarkup(name, rest) ? '' : tag))
-    .replace(/\s*\n\s*/g, '\n')
-    .trim()
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join('\n')
 
 const toLines = (text: string): SourceNode[] =>
   text.split('\n').flatMap((value, index) => [...(index > 0 ? [{ type: 'break' }] : []), { type: 'text', value }])
