@@ -50,7 +50,7 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
     const list = await client.takeList(kind)
     if (!list || document.activeElement !== field) return
     const index = await pickFromList(list, canvas, viewportOf(kind) ?? canvas)
-    if (mayTakeFocus(canvas)) field.focus({ preventScroll: true })
+    if (document.activeElement === document.body) field.focus({ preventScroll: true })
     if (index !== null) await client.chooseFromList(index, kind)
   }
 
