@@ -1,5 +1,4 @@
 import { type RefObject, useRef, useState } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -26,7 +25,6 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
   const input = useRef<HTMLInputElement>(null)
   const accept = useRef<HTMLButtonElement>(null)
   const text = typed ?? dialog.defaultPrompt ?? ''
-  const answer = () => client.answerDialog(true, text)
   return (
     <Dialog open modal={false} disablePointerDismissal onOpenChange={(isOpen) => !isOpen && client.answerDialog(false)}>
       <DialogContent
@@ -41,7 +39,7 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
           className="contents"
           onSubmit={(event) => {
             event.preventDefault()
-            answer()
+            client.answerDialog(true, text)
           }}
         >
           <DialogHeader>
@@ -61,11 +59,11 @@ export function PageDialog({ client, dialog, container, field }: PageDialogProps
           )}
           <DialogFooter>
             {dialog.type !== 'alert' && (
-              <Button type="button" variant="outline" onClick={onFirstClick(() => client.answerDialog(false))}>
+              <Button type="button" variant="outline" onClick={() => client.answerDialog(false)}>
                 Cancel
               </Button>
             )}
-            <Button ref={accept} type="button" variant="primary" onClick={onFirstClick(answer)}>
+            <Button ref={accept} type="submit" variant="primary">
               OK
             </Button>
           </DialogFooter>
