@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
@@ -31,7 +30,7 @@ export function ComputerStatus({ controller, snapshot, isDesktop, expansion, onS
   return (
     <ScrollArea className="min-h-0 flex-1" contentClassName="flex min-h-full flex-col gap-3 p-4">
       {expansion.expanded && (
-        <Button variant="outline" size="compact" className="self-end" onClick={onFirstClick(expansion.toggle)}>
+        <Button variant="outline" size="compact" className="self-end" onClick={expansion.toggle}>
           Restore split view
         </Button>
       )}
