@@ -8,8 +8,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
-import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-editor.tsx'
 import type { DocumentAuthor } from './document-source.ts'
@@ -191,12 +190,17 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
                 text={`${draft.newer.author.name} changed this document while your edits were saving.`}
                 detail={loss && `“Keep mine” replaces this:\n${loss}`}
               >
-                <Decision variant="outline" onClick={() => void showTheirs(draft.newer!)}>
+                <Button variant="outline" size="compact" onClick={() => void showTheirs(draft.newer!)}>
                   Discard mine and show theirs
-                </Decision>
-                <Decision variant="quiet" onClick={() => void keepMine(draft.newer!)}>
+                </Button>
+                {/* After the first click it may be about more than the person has read. */}
+                <Button
+                  variant="quiet"
+                  size="compact"
+                  onClick={({ detail }) => void (detail < 2 && keepMine(draft.newer!))}
+                >
                   Keep mine
-                </Decision>
+                </Button>
               </Notice>
             )}
           </>
@@ -217,16 +221,11 @@ function LossQuestion({ text, onKeep, onDiscard }: { text: string; onKeep: () =>
       <Button variant="outline" size="compact" autoFocus onClick={onKeep}>
         Keep editing
       </Button>
-      <Decision variant="danger" onClick={onDiscard}>
+      <Button variant="danger" size="compact" onClick={onDiscard}>
         Discard
-      </Decision>
+      </Button>
     </Notice>
   )
-}
-
-/** It may come to stand under the pointer between the two presses of a double click. */
-function Decision({ onClick, ...props }: Pick<ButtonProps, 'variant' | 'children'> & { onClick: () => void }) {
-  return <Button {...props} size="compact" onClick={onFirstClick(onClick)} />
 }
 
 interface NoticeProps {
