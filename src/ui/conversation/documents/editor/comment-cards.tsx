@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { firstGraphemes } from '#shared/graphemes.ts'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
@@ -33,18 +32,8 @@ export function SuggestionCard({ suggestion, onSettle }: SuggestionCardProps) {
         </Text>
         {onSettle && (
           <>
-            <IconButton
-              icon={X}
-              label="Reject suggestion"
-              size="compact-xs"
-              onClick={onFirstClick(() => onSettle(false))}
-            />
-            <IconButton
-              icon={Check}
-              label="Accept suggestion"
-              size="compact-xs"
-              onClick={onFirstClick(() => onSettle(true))}
-            />
+            <IconButton icon={X} label="Reject suggestion" size="compact-xs" onClick={() => onSettle(false)} />
+            <IconButton icon={Check} label="Accept suggestion" size="compact-xs" onClick={() => onSettle(true)} />
           </>
         )}
       </div>
@@ -235,7 +224,7 @@ export function ThreadCard({ thread, isActive, agentMark, keptBy, onReply, onRes
           size="compact-xs"
           icon={CheckCircle2}
           disabled={isResolving}
-          onClick={onFirstClick(resolve)}
+          onClick={() => void resolve()}
           className="-ms-1.5 self-start"
         >
           Resolve thread
