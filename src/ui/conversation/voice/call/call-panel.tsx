@@ -76,7 +76,6 @@ function CallControls({ call, phase, isMuted, onEnd }: CallControlsProps) {
         shape="circle"
         size="compact"
         pressed={isMuted}
-        // It comes to stand where "Stop speaking" was.
         onClick={onFirstClick(() => call.mute(!isMuted))}
       />
       {phase === 'speaking' && (
