@@ -26,7 +26,7 @@ function ExactValue({ change: { type = 'text', unit }, value, readAt }: ValuePro
     )
   // The name of an address, or its beginning, would hide what changes.
   if (type === 'url' && typeof value === 'object' && value !== null && 'url' in value)
-    return <CardLink href={value.url}>{[value.text, value.url].filter(Boolean).join(' · ')}</CardLink>
+    return <CardLink href={value.url}>{[...new Set([value.text, value.url])].filter(Boolean).join(' · ')}</CardLink>
   if (type === 'json' && value !== null) return <span className="card-mono">{JSON.stringify(value)}</span>
   return <RecordValue value={value} field={{ type, ...(unit && { unit }) }} readAt={readAt} long />
 }
