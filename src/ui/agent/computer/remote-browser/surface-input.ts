@@ -49,7 +49,8 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
   async function showList(): Promise<void> {
     const list = await client.takeList(kind)
     if (!list || document.activeElement !== field) return
-    const index = await pickFromList(list, canvas, viewportOf(kind) ?? canvas)
+    // The window opens no list when the computer has taken long to answer the click.
+    const index = await pickFromList(list, canvas, viewportOf(kind) ?? canvas).catch(() => null)
     if (document.activeElement === document.body) field.focus({ preventScroll: true })
     if (index !== null) await client.chooseFromList(index, kind)
   }
