@@ -112,6 +112,16 @@ test('an answer that comes after the person went elsewhere changes nothing, and 
   expect(state()).toMatchObject({ selected: null, editing: false, saving: false, automation: { revision: 1 } })
 })
 
+test('a schedule counts as saved also after the person went elsewhere', async () => {
+  const { control, held, state } = await openOn('a')
+  const saved = control.changeSchedule({ action: 'save' })
+  control.select('b')
+  await settle()
+  held.at(-1)!.resolve(record('a', { revision: 2 }))
+  expect(await saved).toEqual({ ok: true })
+  expect(state().automation?.key).toBe('b')
+})
+
 test('a refused save keeps what was written, and text that is no JSON is not sent', async () => {
   const { control, held, state } = await openOn('a')
   control.edit()

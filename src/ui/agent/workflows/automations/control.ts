@@ -213,8 +213,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     update({ saving: true, error: null, [errors]: null })
     try {
       const changed = await send(selected)
-      if (current !== generation) return unavailable
-      update({ automation: changed, saving: false })
+      if (current === generation) update({ automation: changed, saving: false })
       return { ok: true }
     } catch (failure) {
       const error = failureText(failure)
