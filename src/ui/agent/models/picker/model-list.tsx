@@ -30,8 +30,8 @@ export function ModelList({ rows, selectedKey, pendingKey, disabled, onPick }: M
   const isSearching = search !== ''
   useLayoutEffect(() => {
     if (isSearching) return
-    const pressed = list.current?.querySelector<HTMLElement>('[aria-pressed="true"]')
-    pressed?.scrollIntoView({ block: 'center' })
+    list.current?.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'center' })
+    const pressed = list.current?.querySelector<HTMLElement>(`${rowSelector}[aria-pressed="true"]`)
     const first = pressed ?? list.current?.querySelector<HTMLElement>(rowSelector) ?? list.current
     first?.focus({ preventScroll: true })
   }, [isSearching])
