@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -112,6 +111,6 @@ export const CancelSignInButton = ({ connection, isBusy, onCancel }: CancelSignI
     label={`Cancel sign-in to ${connection.name}`}
     size="compact"
     disabled={isBusy}
-    onClick={onFirstClick(onCancel)}
+    onClick={onCancel}
   />
 )

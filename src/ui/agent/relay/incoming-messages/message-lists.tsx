@@ -1,6 +1,5 @@
 import { type ReactNode, useId } from 'react'
 import { formatClock } from '#ui/base/common/times.ts'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Surface } from '#ui/base/kit/surface.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -59,7 +58,7 @@ export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, on
               size="compact"
               disabled={isBlocked}
               focusableWhenDisabled
-              onClick={onFirstClick(() => onDecide(id, 'dismiss'))}
+              onClick={() => onDecide(id, 'dismiss')}
             >
               Dismiss message
             </Button>
@@ -68,7 +67,7 @@ export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, on
               size="compact"
               disabled={isBlocked}
               focusableWhenDisabled
-              onClick={onFirstClick(() => onDecide(id, 'approve'))}
+              onClick={() => onDecide(id, 'approve')}
             >
               Approve message
             </Button>

@@ -1,4 +1,3 @@
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { formatShortAge } from '#ui/base/common/times.ts'
 import { codingToolName } from '#ui/base/common/coding-tools.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
@@ -25,13 +24,7 @@ export function LocalRow({ thread, failure, disabled, onOpen, onMove }: LocalRow
   const { id, title, full_title, provider, device_name: device, archived: isArchived, can_archive: canMove } = thread
   const { label, icon, tone } = localStatus(thread.status)
   const hint = isArchived ? 'Shows it in the list again' : 'Hides it here; history stays on the computer'
-  const move = {
-    'data-thread-action': true,
-    title: hint,
-    disabled,
-    // The next row comes up in the place of this one.
-    onClick: onFirstClick(() => onMove(thread)),
-  }
+  const move = { 'data-thread-action': true, title: hint, disabled, onClick: () => onMove(thread) }
   const isButtonShown = canMove && (failure !== undefined || isArchived)
   return (
     <ThreadRow

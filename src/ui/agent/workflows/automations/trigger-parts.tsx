@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
-import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
+import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
@@ -48,7 +47,7 @@ const TriggerButton = ({
   children,
 }: {
   disabled: boolean
-  onClick?: ButtonProps['onClick']
+  onClick?: () => void
   children: string
 }) => (
   <Button variant="ghost" size="compact-xs" disabled={disabled} focusableWhenDisabled onClick={onClick}>
@@ -88,12 +87,12 @@ export const TriggerActions = ({
       </TriggerButton>
     )}
     {can_pause && (
-      <TriggerButton disabled={disabled} onClick={onFirstClick(() => onAct('pause'))}>
+      <TriggerButton disabled={disabled} onClick={() => void onAct('pause')}>
         {`Pause ${noun}`}
       </TriggerButton>
     )}
     {can_resume && (
-      <TriggerButton disabled={disabled} onClick={onFirstClick(() => onAct('resume'))}>
+      <TriggerButton disabled={disabled} onClick={() => void onAct('resume')}>
         {`Resume ${noun}`}
       </TriggerButton>
     )}

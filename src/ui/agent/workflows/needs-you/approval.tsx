@@ -1,4 +1,3 @@
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { CheckCircle2, CircleAlert } from '#ui/base/kit/icons/registry.ts'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
@@ -32,20 +31,10 @@ export function RunApprovalControls({ run, pause, error, onDecide }: RunApproval
     <div className="flex flex-col gap-2">
       <FailureLine text={error} />
       <div className="flex justify-end gap-2">
-        <Button
-          variant="outline"
-          disabled={isSending}
-          focusableWhenDisabled
-          onClick={onFirstClick(() => onDecide('decline'))}
-        >
+        <Button variant="outline" disabled={isSending} focusableWhenDisabled onClick={() => onDecide('decline')}>
           {decision === 'decline' ? 'Declining…' : 'Decline'}
         </Button>
-        <Button
-          variant="primary"
-          disabled={isSending}
-          focusableWhenDisabled
-          onClick={onFirstClick(() => onDecide('approve'))}
-        >
+        <Button variant="primary" disabled={isSending} focusableWhenDisabled onClick={() => onDecide('approve')}>
           {decision === 'approve' ? 'Approving…' : 'Approve'}
         </Button>
       </div>

@@ -55,12 +55,7 @@ export function AppRows({ settings, actions }: { settings: SlackSettings; action
       )}
       {app.can_disconnect && (
         <SettingsRow title="Disconnect bot" description="Stops its replies and channel publications.">
-          <Button
-            variant="danger"
-            size="compact"
-            disabled={actions.isSaving}
-            onClick={onFirstClick(actions.disconnect)}
-          >
+          <Button variant="danger" size="compact" disabled={actions.isSaving} onClick={actions.disconnect}>
             Disconnect
           </Button>
         </SettingsRow>

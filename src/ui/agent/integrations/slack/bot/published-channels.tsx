@@ -1,4 +1,3 @@
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { SettingsList } from '#ui/base/kit/settings-layout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -42,7 +41,7 @@ export function PublishedChannels({ settings, isSaving, update }: Omit<SlackForm
                   size="compact"
                   aria-label={`Disconnect ${nameOf(channel)}`}
                   disabled={isSaving || !canManage}
-                  onClick={onFirstClick(() => update({ action: 'disconnect', channel: channel.id }))}
+                  onClick={() => void update({ action: 'disconnect', channel: channel.id })}
                 >
                   Disconnect
                 </Button>
