@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -78,8 +77,7 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
             </Tab>
           ))}
         </TabsList>
-        {/* It comes to stand where a document was closed. */}
-        <IconButton icon={X} label="Close side panel" size="compact" onClick={onFirstClick(onClose)} />
+        <IconButton icon={X} label="Close side panel" size="compact" onClick={onClose} />
       </div>
       {chips.length > 0 && (
         <nav
