@@ -1,7 +1,6 @@
 import type { FormEvent } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { LocalRoutine } from '#shared/local-agents/records.ts'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
@@ -122,8 +121,7 @@ export function RoutineForm({
             size="compact"
             flush="start"
             disabled={isBusy || prompt !== ''}
-            // Cancel stood here a moment ago.
-            onClick={onFirstClick(() => change({ prompt: checkInPrompt }))}
+            onClick={() => change({ prompt: checkInPrompt })}
           >
             Use check-in prompt
           </Button>
