@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { CollapsiblePanel, CollapsibleRoot } from '#ui/base/kit/collapsible.tsx'
@@ -54,7 +53,7 @@ function EmailChannelRow({ channel }: { channel: EmailChannel }) {
           )}
         </div>
         {channel.can_read_inbox && (
-          <Button variant="outline" size="compact" aria-expanded={isOpen} onClick={onFirstClick(toggle)}>
+          <Button variant="outline" size="compact" aria-expanded={isOpen} onClick={toggle}>
             {isOpen ? 'Hide' : 'Inbox'}
           </Button>
         )}
