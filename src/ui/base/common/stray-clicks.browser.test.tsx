@@ -28,3 +28,18 @@ test('a double click does nothing to what has come to the same place', async () 
   await page.getByRole('button', { name: 'Remove two' }).click()
   await expect.poll(left).toEqual(['Remove three'])
 })
+
+function Cards() {
+  const [card, setCard] = useState(1)
+  return (
+    <button key={card} data-repeatable onClick={() => setCard(card + 1)}>
+      After {card}
+    </button>
+  )
+}
+
+test('a button that is there to be pressed several times in a row can be replaced by the next one', async () => {
+  render(<Cards />)
+  await page.getByRole('button').tripleClick()
+  await expect.element(page.getByRole('button')).toHaveTextContent('After 4')
+})

@@ -1,5 +1,12 @@
-const control = 'a, button, input, label, [tabindex]'
 const textField = 'input, textarea, [contenteditable="true"]'
+const control = `${textField}, a, button, label, [tabindex]`
+
+/** Pressed several times in a row, although each press may bring up another one. */
+const repeatable = '[data-repeatable]'
+
+/** A field may be another one once it has the focus. */
+const isSame = (first: Element | null, second: Element | null) =>
+  first === second || [textField, repeatable].some((kind) => first?.closest(kind) && second?.closest(kind))
 
 /**
  * The second press of a double click counts only where the first one has landed. What has come to that place since was
@@ -8,7 +15,6 @@ const textField = 'input, textarea, [contenteditable="true"]'
  */
 export function dropStrayClicks(): void {
   let pressed: Element | null = null
-  let wasText = false
   let isStray = false
   const drop = (event: MouseEvent) => {
     event.preventDefault()
@@ -17,16 +23,11 @@ export function dropStrayClicks(): void {
   addEventListener(
     'mousedown',
     (event) => {
-      const target = event.target as Element
-      const next = target.closest(control)
-      const isText = target.closest(textField) !== null
-      // A field may be another one once it has the focus.
-      const isSame = next === pressed || (isText && wasText)
-      const isOpener = !isText && next?.ariaExpanded != null
-      isStray = event.detail > 1 && (!isSame || isOpener)
-      if (isStray) return drop(event)
-      pressed = next
-      wasText = isText
+      const next = (event.target as Element).closest(control)
+      const isOpener = !next?.closest(textField) && next?.ariaExpanded != null
+      isStray = event.detail > 1 && (!isSame(pressed, next) || isOpener)
+      if (isStray) drop(event)
+      else pressed = next
     },
     true,
   )

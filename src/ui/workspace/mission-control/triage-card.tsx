@@ -89,7 +89,7 @@ export function TriageCard({ item, direction, now, isAlone, onOpen, onNext, onMa
         <Button variant="primary" onClick={onFirstClick(onOpen)}>
           Open
         </Button>
-        <Button disabled={isAlone} onClick={onNext}>
+        <Button data-repeatable disabled={isAlone} onClick={onNext}>
           Next
         </Button>
         {onMarkSeen && (
