@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 
@@ -42,4 +42,18 @@ test('a button that is there to be pressed several times in a row can be replace
   render(<Cards />)
   await page.getByRole('button').tripleClick()
   await expect.element(page.getByRole('button')).toHaveTextContent('After 4')
+})
+
+test('a button that is pressed until it is enabled counts the first press after that', async () => {
+  const onSave = vi.fn<() => void>()
+  const button = (isDisabled: boolean) => (
+    <button disabled={isDisabled} onClick={onSave}>
+      Save
+    </button>
+  )
+  const { rerender } = render(button(true))
+  const save = page.getByRole('button')
+  save.element().addEventListener('pointerup', () => setTimeout(() => rerender(button(false))), { once: true })
+  await save.dblClick({ force: true, delay: 50 })
+  expect(onSave).toHaveBeenCalledOnce()
 })

@@ -14,20 +14,30 @@ const isSame = (first: Element | null, second: Element | null) =>
  * close what the first one has opened.
  */
 export function dropStrayClicks(): void {
+  let before: Element | null = null
   let pressed: Element | null = null
   let isStray = false
   const drop = (event: MouseEvent) => {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
+  // A disabled button has no "mousedown", but whoever presses it until it is enabled means it.
+  addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      before = pressed
+      pressed = (target as Element).closest(control)
+    },
+    true,
+  )
   addEventListener(
     'mousedown',
     (event) => {
-      const next = (event.target as Element).closest(control)
-      const isOpener = !next?.closest(textField) && next?.ariaExpanded != null
-      isStray = event.detail > 1 && (!isSame(pressed, next) || isOpener)
-      if (isStray) drop(event)
-      else pressed = next
+      const isOpener = !pressed?.closest(textField) && pressed?.ariaExpanded != null
+      isStray = event.detail > 1 && (!isSame(before, pressed) || isOpener)
+      if (!isStray) return
+      pressed = before
+      drop(event)
     },
     true,
   )
