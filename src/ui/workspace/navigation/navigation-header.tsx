@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, type Ref, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { BrandMark } from '#ui/base/kit/brand-mark.tsx'
@@ -33,13 +33,19 @@ export interface NavigationHeaderProps {
 const searchLabel = 'Search agents'
 
 export function NavigationHeader(props: NavigationHeaderProps) {
-  const { platform, collapsed, search, onSearch, titleBarSlot } = props
+  const { platform, collapsed, search, onSearch, expand, titleBarSlot } = props
   const searchButton = useRef<HTMLButtonElement>(null)
+  const openSearch = () => {
+    // The field takes the focus only from here, and a press in the last view has not brought it here.
+    searchButton.current?.focus()
+    expand()
+    onSearch('')
+  }
   const closeSearch = () => {
     onSearch(null)
     searchButton.current?.focus()
   }
-  const buttons = <HeaderButtons {...props} closeSearch={closeSearch} searchButton={searchButton} />
+  const buttons = <HeaderButtons {...props} {...{ openSearch, closeSearch, searchButton }} />
   return (
     <>
       {platform === 'win32' ? titleBarSlot && createPortal(buttons, titleBarSlot) : buttons}
@@ -74,6 +80,12 @@ export function NavigationHeader(props: NavigationHeaderProps) {
   )
 }
 
+interface HeaderButtonsProps extends NavigationHeaderProps {
+  openSearch: () => void
+  closeSearch: () => void
+  searchButton: Ref<HTMLButtonElement>
+}
+
 function HeaderButtons({
   platform,
   collapsed,
@@ -83,17 +95,12 @@ function HeaderButtons({
   goBack,
   goForward,
   search,
-  onSearch,
-  expand,
   apps,
   create,
+  openSearch,
   closeSearch,
   searchButton,
-}: NavigationHeaderProps & { closeSearch: () => void; searchButton: React.Ref<HTMLButtonElement> }) {
-  const openSearch = () => {
-    expand()
-    onSearch('')
-  }
+}: HeaderButtonsProps) {
   const isSearching = search !== null && !collapsed
   return (
     <Row>
