@@ -1,5 +1,4 @@
 import { memo, useDeferredValue, useMemo } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -55,7 +54,7 @@ const AgentRow = memo(function AgentRow({ item, age, isCurrent, onChoose }: Agen
     <button
       type="button"
       aria-current={isCurrent || undefined}
-      onClick={onFirstClick(() => onChoose(agentId))}
+      onClick={() => onChoose(agentId)}
       className="group/row flex h-11 w-full cursor-pointer items-center gap-3 border-b border-line-faint px-1 text-start outline-none [contain-intrinsic-size:auto_44px] [content-visibility:auto] hover:bg-surface-hover focus-visible:outline-2 focus-visible:-outline-offset-2 focus-visible:outline-focus focus-visible:outline-solid aria-[current=true]:bg-selected"
     >
       <MissionAvatar agentId={agentId} className="size-6" />

@@ -1,5 +1,4 @@
 import { memo } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { formatClock } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { bucketLabels } from '../attention.ts'
@@ -45,7 +44,7 @@ export const LaneRow = memo(function LaneRow({ lane, index, isCurrent, tabStop, 
         data-event={-1}
         {...place}
         tabIndex={tabStop === radarKey(agentId) ? 0 : -1}
-        onClick={onFirstClick(() => onChoose(agentId))}
+        onClick={() => onChoose(agentId)}
         className={mergeClassNames(
           'relative flex h-full w-(--radar-heads) shrink-0 cursor-pointer items-center gap-2.5 rounded-lg px-2.5 text-start',
           isCurrent &&
@@ -77,7 +76,7 @@ export const LaneRow = memo(function LaneRow({ lane, index, isCurrent, tabStop, 
             data-event={eventIndex}
             {...place}
             tabIndex={tabStop === radarKey(agentId, event) ? 0 : -1}
-            onClick={onFirstClick(() => onChoose(agentId))}
+            onClick={() => onChoose(agentId)}
             style={{ left: atPosition(event.position) }}
             className={mergeClassNames(
               'absolute top-1/2 grid size-6 -translate-1/2 cursor-pointer place-items-center rounded-full',
