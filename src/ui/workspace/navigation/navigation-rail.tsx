@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { type MouseEvent, useCallback, useState } from 'react'
 import { conversationKey } from '#shared/keys.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
@@ -134,11 +134,11 @@ function Roster({ search }: { search: string }) {
 
   // The rows compare it, to be drawn only when their agent changes.
   const select = useCallback(
-    (agentId: string, row: HTMLElement) => {
+    (agentId: string, { detail, currentTarget: row }: MouseEvent<HTMLElement>) => {
       const snapshot = workspace.getShellSnapshot()
       const isOpen = centreViewOf(snapshot) === 'conversation' && snapshot.page?.selected_agent?.id === agentId
-      // Whoever chooses it again misses its conversation.
-      if (isOpen) uncoverConversation(agentId)
+      // Whoever chooses it again misses its conversation, but not with a double click.
+      if (isOpen && detail < 2) uncoverConversation(agentId)
       showConversation(workspace, agentId)
       leaveRow(row)
     },

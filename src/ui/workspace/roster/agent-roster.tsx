@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { type MouseEvent, useMemo } from 'react'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { RosterRow } from '#ui/state/cache/rows.ts'
@@ -17,7 +17,7 @@ export interface AgentRosterProps {
   /** Null before the workspace is there; then no agents of the organization are listed. */
   data: WorkspaceCache | null
   selectedId?: string | null | undefined
-  onSelect: (agentId: string, row: HTMLElement) => void
+  onSelect: (agentId: string, click: MouseEvent<HTMLElement>) => void
   /** What runs for each agent, by its id. */
   subagents: Readonly<Record<string, { readonly running: number }>>
   search: string

@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, type MouseEvent } from 'react'
 import { DotGridSpinner } from '#ui/base/common/dot-grid-spinner.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { WrittenText } from '#ui/base/kit/written-text.tsx'
@@ -16,7 +16,7 @@ export interface RosterRowWithDraftProps {
   isControllingComputer: boolean
   runningThreads: number
   sortable: SortableRowProps
-  onSelect: (agentId: string, row: HTMLElement) => void
+  onSelect: (agentId: string, click: MouseEvent<HTMLElement>) => void
 }
 
 /** An agent of the organization. Drawn again only when something about this agent changes. */
@@ -48,7 +48,7 @@ export const RosterRowWithDraft = memo(function RosterRowWithDraft({
       unsent={selected && unsent === 'message' ? null : unsent}
       isControllingComputer={isControllingComputer}
       restText={agent.preview?.text ?? ''}
-      onClick={(event) => onSelect(agent.id, event.currentTarget)}
+      onClick={(event) => onSelect(agent.id, event)}
     >
       <SecondLine status={agentStatusWord(agent)} runningThreads={runningThreads} preview={agent.preview?.text ?? ''} />
     </AgentRosterRow>
