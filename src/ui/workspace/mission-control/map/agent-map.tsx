@@ -72,7 +72,7 @@ export function AgentMap({ items, threads, onOpenAgent, onOpenThread }: AgentMap
 
   function onClick(event: MouseEvent): void {
     const target = event.target as Element
-    // A double click zooms in, and must not open what has come under the pointer.
+    // The first click may have zoomed in, and the second must not open what has come under the pointer.
     if (event.detail > 1 || target.closest(`${mapOverlay}, a`)) return
     // Whoever selects the text of a summary wants to copy it.
     if (target.closest(summaryRegion) && getSelection()?.isCollapsed === false) return
