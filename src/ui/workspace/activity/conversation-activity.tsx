@@ -1,7 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { inspectorViewGroups } from '#ui/agent/panel/views.ts'
 import { panelViews } from '#ui/agent/inspector/panel-views.ts'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -92,7 +91,7 @@ export function ActivityButton({ active, running = 0, onPrepare, children }: Act
         aria-expanded={isShown}
         onPointerEnter={onPrepare}
         onFocus={onPrepare}
-        onClick={onFirstClick(() => show(!isShown))}
+        onClick={() => show(!isShown)}
         className="relative aria-expanded:bg-selected"
       >
         {running > 0 ? (

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -28,7 +27,7 @@ export function MainConversationPill({ name, onOpenMain, sidePanel, children }: 
         aria-label={`Toggle workspace for ${name}`}
         aria-expanded={sidePanel.isOpen}
         aria-controls={paneElementIds.inspector}
-        onClick={onFirstClick(sidePanel.toggle)}
+        onClick={sidePanel.toggle}
         className={look}
       >
         {children}

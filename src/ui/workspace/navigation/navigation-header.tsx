@@ -129,7 +129,7 @@ function HeaderButtons({
               label={searchLabel}
               size="compact"
               aria-expanded={isSearching}
-              onClick={onFirstClick(isSearching ? closeSearch : openSearch)}
+              onClick={isSearching ? closeSearch : openSearch}
             />
           </span>
         </>

@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import type { ConnectFlow } from '#ui/agent/integrations/connect/connect-flow.ts'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -126,7 +125,7 @@ export function AvailableApps({ data, organizationId, organizationSlug, page, fl
             disabled={isBusy}
             aria-expanded={isMcpOpen}
             className="text-ui-compact"
-            onClick={onFirstClick(() => setIsMcpOpen(!isMcpOpen))}
+            onClick={() => setIsMcpOpen(!isMcpOpen)}
           >
             Add MCP server
           </Button>
