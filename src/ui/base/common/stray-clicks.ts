@@ -11,7 +11,7 @@ const isSame = (first: Element | null, second: Element | null) =>
 /**
  * The second press of a double click counts only where the first one has landed. What has come to that place since was
  * not meant: the next row of a list, a dialog and the buttons in it, or what lies behind one that has closed. Nor does it
- * close what the first one has opened.
+ * take back what the first one has opened or switched on.
  */
 export function dropStrayClicks(): void {
   let before: Element | null = null
@@ -33,8 +33,8 @@ export function dropStrayClicks(): void {
   addEventListener(
     'mousedown',
     (event) => {
-      const isOpener = !pressed?.closest(textField) && pressed?.ariaExpanded != null
-      isStray = event.detail > 1 && (!isSame(before, pressed) || isOpener)
+      const isToggle = !pressed?.closest(textField) && (pressed?.ariaExpanded ?? pressed?.ariaPressed) != null
+      isStray = event.detail > 1 && (!isSame(before, pressed) || isToggle)
       if (!isStray) return
       pressed = before
       drop(event)

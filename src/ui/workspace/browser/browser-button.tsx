@@ -1,4 +1,3 @@
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
@@ -15,7 +14,7 @@ export function BrowserButton({ localThreadId }: { localThreadId?: string | null
       size="compact"
       pressed={isShown}
       aria-controls={paneElementIds.browser}
-      onClick={onFirstClick(() => (isShown ? aside.hide() : aside.open('button', undefined, localThreadId)))}
+      onClick={() => (isShown ? aside.hide() : aside.open('button', undefined, localThreadId))}
     />
   )
 }

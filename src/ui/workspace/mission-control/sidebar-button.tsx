@@ -1,5 +1,4 @@
 import { counted } from '#ui/base/common/counted.ts'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -28,7 +27,7 @@ export function MissionControlSidebarButton({ count, open, disabled, onClick }: 
       aria-label={count > 0 ? `Mission Control, ${counted(count, 'needs you', 'need you')}` : 'Mission Control'}
       aria-pressed={open}
       disabled={disabled}
-      onClick={onFirstClick(onClick)}
+      onClick={onClick}
       className={mergeClassNames(
         'relative mb-1 flex h-10 w-full shrink-0 cursor-pointer items-center gap-3 rounded-lg px-2.5 text-start font-medium text-rail-fg select-none',
         'group-data-collapsed/navigation:size-13 group-data-collapsed/navigation:justify-center group-data-collapsed/navigation:px-0',

@@ -1,6 +1,5 @@
 import { type ReactNode, type Ref, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { BrandMark } from '#ui/base/kit/brand-mark.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -142,7 +141,7 @@ function HeaderButtons({
           title="Apps your agents built"
           size="compact"
           pressed={apps.open}
-          onClick={onFirstClick(apps.toggle)}
+          onClick={apps.toggle}
           // Beside the toggle, the folded rail has room for one more button.
           className={hasControlsInHeader(platform) ? 'group-data-collapsed/navigation:hidden' : undefined}
         />

@@ -1,4 +1,3 @@
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Store } from '#ui/base/kit/icons/registry.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
@@ -17,7 +16,7 @@ export function StoreButton() {
       size="compact"
       pressed={isOpen}
       disabled={!isReady}
-      onClick={onFirstClick(() => toggleStore(workspace))}
+      onClick={() => toggleStore(workspace)}
     />
   )
 }
