@@ -57,3 +57,21 @@ test('a button that is pressed until it is enabled counts the first press after 
   await save.dblClick({ force: true, delay: 50 })
   expect(onSave).toHaveBeenCalledOnce()
 })
+
+function Store() {
+  const [isOpen, setIsOpen] = useState(false)
+  return (
+    <>
+      <button aria-pressed={isOpen} onClick={() => setIsOpen(!isOpen)}>
+        Store
+      </button>
+      {isOpen && <input autoFocus />}
+    </>
+  )
+}
+
+test('a double click on a toggle switches it once, and leaves the focus in what has opened', async () => {
+  render(<Store />)
+  await page.getByRole('button').dblClick({ delay: 50 })
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
