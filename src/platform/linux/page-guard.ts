@@ -4,6 +4,8 @@ import { copyText } from './page-scripts/copy-text.ts'
 import { guardPage, type GuardReport } from './page-scripts/guard-page.ts'
 import { showMenu } from './page-scripts/show-menu.ts'
 
+type PageFunction = string | ((...args: never[]) => unknown)
+
 /** What the layer itself runs beside the page, in a world that the page cannot see. */
 export interface PageGuard {
   /** From the next document on, or already in the one that is there. */
@@ -11,10 +13,10 @@ export interface PageGuard {
   /** Index of the chosen item, or -1. Null is a line between items. */
   showMenu(labels: readonly (string | null)[], x: number, y: number): Promise<number>
   copyText(text: string): Promise<boolean>
-  /** Runs a function of ours there, which may use nothing outside its own body. */
-  run<Result>(script: (...args: never[]) => unknown, args: readonly unknown[]): Promise<Result>
+  /** Runs a function of ours there, or the text of one. It may use nothing outside its own body. */
+  run<Result>(script: PageFunction, args: readonly unknown[]): Promise<Result>
   /** The same for an answer that is no plain data: gives its id. */
-  runForObject(script: (...args: never[]) => unknown, args: readonly unknown[]): Promise<string>
+  runForObject(script: PageFunction, args: readonly unknown[]): Promise<string>
   askToLeave(): Promise<boolean>
 }
 
@@ -56,11 +58,7 @@ export function createPageGuard(
     }
   })
 
-  const runScript = async <Result>(
-    script: (...args: never[]) => unknown,
-    args: readonly unknown[],
-    returnByValue: boolean,
-  ) => {
+  const runScript = async <Result>(script: PageFunction, args: readonly unknown[], returnByValue: boolean) => {
     if (!main) throw new Error('The page is not there')
     const { result, exceptionDetails } = await session.send<{
       result: { value: Result; objectId?: string }
@@ -76,7 +74,7 @@ export function createPageGuard(
     if (exceptionDetails) throw new Error(exceptionDetails.text)
     return result
   }
-  const run = async <Result>(script: (...args: never[]) => unknown, args: readonly unknown[]) =>
+  const run = async <Result>(script: PageFunction, args: readonly unknown[]) =>
     (await runScript<Result>(script, args, true)).value
 
   return {

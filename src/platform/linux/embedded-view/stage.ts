@@ -1,3 +1,4 @@
+import { makeListField } from '#shared/page-stream/page-scripts/list-field.ts'
 import type { Rectangle } from '../../contract.ts'
 import type { DevToolsSession } from '../../devtools/connection.ts'
 import { editText } from '../edit-text.ts'
@@ -52,7 +53,7 @@ export function createStage(session: DevToolsSession, guard: PageGuard): Stage {
   const lay = async (windowKeys: readonly string[]) => {
     await guard.run(layStage, [guardBinding, picturePath])
     await guard.run(takeInput, [windowKeys])
-    await guard.run(askPerson, [])
+    await guard.run(`() => (${String(askPerson)})(${String(makeListField)})`, [])
   }
 
   return {

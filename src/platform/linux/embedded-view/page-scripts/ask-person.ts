@@ -1,32 +1,19 @@
 /// <reference lib="dom" />
+import type { ListOptions } from '#shared/page-stream/page-scripts/list-field.ts'
 import type { PageStage, PickerRequest, Question, QuestionAnswer } from './stage-types.ts'
 
 /** Opens what a web page cannot show in its picture: lists, calendars, questions and the choice of files. */
-export function askPerson(): void {
+export function askPerson(makeListField: (list: ListOptions) => HTMLSelectElement): void {
   const stage = globalThis.pageStage!
   const { root, view, keys, say } = stage
   /** A page may ask at any time. Whoever types elsewhere meanwhile writes on there. */
   const hasFocus = (part: Element) => part.contains(root.activeElement)
   const backToPage = () => keys.focus({ preventScroll: true })
 
-  const pickerField = ({ kind, options, index, ...request }: PickerRequest): HTMLSelectElement | HTMLInputElement => {
-    if (kind !== 'select') {
-      const { value, min, max, step } = request
-      return Object.assign(document.createElement('input'), { type: kind, min, max, step, value })
-    }
-    const field = document.createElement('select')
-    let place: HTMLElement = field
-    let lastGroup: string | null = null
-    for (const { label, isDisabled, group } of options) {
-      if (group !== lastGroup) {
-        place = group === null ? field : Object.assign(document.createElement('optgroup'), { label: group })
-        if (place !== field) field.append(place)
-        lastGroup = group
-      }
-      place.append(Object.assign(document.createElement('option'), { textContent: label, disabled: isDisabled }))
-    }
-    field.selectedIndex = index
-    return field
+  const pickerField = (request: PickerRequest): HTMLSelectElement | HTMLInputElement => {
+    const { kind, value, min, max, step } = request
+    if (kind === 'select') return makeListField(request)
+    return Object.assign(document.createElement('input'), { type: kind, min, max, step, value })
   }
 
   let endQuestion: ((isAccepted: boolean | null) => void) | null = null

@@ -1,5 +1,6 @@
 /// <reference lib="dom" />
 import type { Modifiers } from '#shared/page-stream/keys.ts'
+import type { ListOptions } from '#shared/page-stream/page-scripts/list-field.ts'
 
 export interface Rect {
   readonly x: number
@@ -54,15 +55,13 @@ export type StageReport =
   | { readonly type: 'enter'; readonly isBack: boolean }
 
 /** A field of a web page whose list or calendar is to open. */
-export interface PickerRequest {
+export interface PickerRequest extends ListOptions {
   readonly kind: string
   readonly rect: Rect
   readonly value: string
   readonly min: string
   readonly max: string
   readonly step: string
-  readonly options: readonly { readonly label: string; readonly isDisabled: boolean; readonly group: string | null }[]
-  readonly index: number
   readonly isRtl: boolean
 }
 

@@ -192,7 +192,7 @@ export function FolderPathPicker({
                     icon={X}
                     size="compact"
                     label={`Remove ${item.label} from projects`}
-                    // Of a double click, the second one would meet the next project, or none.
+                    // Of a double click, the second one would find the project gone.
                     onClick={({ detail }) => detail < 2 && void removeProject(item.projectId!)}
                   />
                 )}

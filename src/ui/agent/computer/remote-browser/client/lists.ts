@@ -26,7 +26,11 @@ const readOpenList = onFocusedList(`
   const { left, top, width, height } = field.getBoundingClientRect()
   const options = Array.from(field.options, (option) => {
     const group = option.parentElement instanceof HTMLOptGroupElement ? option.parentElement : null
-    return { label: option.label.slice(0, ${longestLabel}), isDisabled: option.disabled || !!group?.disabled, group: group?.label ?? null }
+    return {
+      label: option.label.slice(0, ${longestLabel}),
+      isDisabled: option.disabled || !!group?.disabled,
+      group: group?.label.slice(0, ${longestLabel}) ?? null,
+    }
   })
   return { left, top, width, height, options, index: field.selectedIndex }`)
 

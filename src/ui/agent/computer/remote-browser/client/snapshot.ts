@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
+import type { ListOptions } from '#shared/page-stream/page-scripts/list-field.ts'
 import type { Box, Size } from '#shared/page-stream/pointer.ts'
 import type { DevToolsMethod, DevToolsParams } from '#shared/devtools/calls.ts'
 
@@ -79,11 +80,8 @@ export interface RemoteFrame {
   acknowledge(): void
 }
 
-/** What a field of the page lets the person choose from. Its place is in the page's own pixels. */
-export interface PageList extends Box {
-  readonly options: readonly { readonly label: string; readonly isDisabled: boolean; readonly group: string | null }[]
-  readonly index: number
-}
+/** The list of a field, whose place is in the page's own pixels. */
+export interface PageList extends Box, ListOptions {}
 
 export type InputMethod = Extract<
   DevToolsMethod,
