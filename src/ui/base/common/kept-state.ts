@@ -11,7 +11,7 @@ export function keptValuesOf(owner: object): Map<string, unknown> {
 
 /**
  * State that outlives its component, for as long as `owner` is there: what the person has begun is as they left it when
- * they come back. Without an owner it is ordinary state.
+ * they come back. Without an owner it is ordinary state. `forget` begins anew, also after the component has gone.
  */
 export function useKeptState<Value>(owner: object | undefined, name: string, start: () => Value) {
   const [value, setValue] = useState(() => {
@@ -21,5 +21,15 @@ export function useKeptState<Value>(owner: object | undefined, name: string, sta
   useEffect(() => {
     if (owner) keptValuesOf(owner).set(name, value)
   }, [owner, name, value])
-  return [value, setValue] as const
+  const forget = () => {
+    setValue(start)
+    if (owner) keptValuesOf(owner).delete(name)
+  }
+  return [value, setValue, forget] as const
+}
+
+/** The same for the fields of a form: what somebody writes stays until they save or cancel it, which has to `forget` it. */
+export function useKeptDraft<Draft extends object>(owner: object | undefined, name: string, start: () => Draft) {
+  const [draft, setDraft, forget] = useKeptState(owner, name, start)
+  return { draft, change: (next: Partial<Draft>) => setDraft((known) => ({ ...known, ...next })), forget }
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { type LocalConversationRecord, type LocalRoutine, readLocalRoutine } from '#shared/local-agents/records.ts'
-import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import type { SelectOption } from '#ui/base/kit/select.tsx'
@@ -39,37 +39,28 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
   const threadId = conversation.id
   const { routines, error: readError, read } = useLocalRoutines(client, threadId)
   const { pending, error, clearError, run } = useAction()
-  const editedKeptAs = `edited-routine:${threadId}`
-  const [edited, setEdited] = useKeptState<LocalRoutine | null>(keptBy, editedKeptAs, () => null)
+  const [edited, setEdited, endEdit] = useKeptState<LocalRoutine | null>(
+    keptBy,
+    `edited-routine:${threadId}`,
+    () => null,
+  )
   const [restored] = useState(edited)
-  const formKeptAs = `routine:${threadId}/${edited?.id ?? ''}`
-  const [formKey, setFormKey] = useState(0)
-  const forgetForm = () => {
-    for (const name of [editedKeptAs, formKeptAs]) keptValuesOf(keptBy).delete(name)
-  }
-  const resetForm = () => {
-    forgetForm()
-    setEdited(null)
-    setFormKey((key) => key + 1)
-  }
 
-  async function save(plan: RoutinePlan) {
+  async function save(plan: RoutinePlan, forgetDraft: () => void) {
     const isSaved = await run(async () => {
       await (edited
         ? tell(client, 'updateRoutine', { routineId: edited.id, ...plan })
         : tell(client, 'saveRoutine', plan))
-      // The person may have left this view meanwhile.
-      forgetForm()
+      forgetDraft()
+      endEdit()
     }, 'The routine could not be saved.')
-    if (!isSaved) return
-    resetForm()
-    await read()
+    if (isSaved) await read()
   }
 
   async function remove(routineId: string) {
     const isRemoved = await run(() => tell(client, 'deleteRoutine', { routineId }), 'The routine could not be removed.')
     if (!isRemoved) return
-    if (edited?.id === routineId) resetForm()
+    if (edited?.id === routineId) endEdit()
     await read()
   }
 
@@ -127,17 +118,16 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
         routineActions={actionsOf}
       />
       <RoutineForm
-        key={`${formKey}/${edited?.id ?? ''}`}
+        key={edited?.id}
         threadId={threadId}
         keptBy={keptBy}
-        keptAs={formKeptAs}
         routine={edited}
         // Whoever only comes back to this view may be writing elsewhere.
         takesFocus={edited !== null && edited !== restored}
         conversations={conversations}
         isBusy={pending}
-        onSave={(plan) => void save(plan)}
-        onCancel={resetForm}
+        onSave={(plan, forget) => void save(plan, forget)}
+        onCancel={endEdit}
       />
     </>
   )

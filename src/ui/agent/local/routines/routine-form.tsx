@@ -1,7 +1,7 @@
 import type { FormEvent } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { LocalRoutine } from '#shared/local-agents/records.ts'
-import { useKeptState } from '#ui/base/common/kept-state.ts'
+import { useKeptDraft } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
@@ -25,7 +25,7 @@ export function minutesOf(typed: string): number | null {
   return Number.isInteger(minutes) && minutes >= 1 && minutes <= longestInterval ? minutes : null
 }
 
-interface RoutineFields {
+interface RoutineDraft {
   readonly prompt: string
   readonly minutes: string
   readonly target: string
@@ -33,9 +33,8 @@ interface RoutineFields {
 
 export interface RoutineFormProps {
   threadId: string
-  /** Has what was written, under `keptAs`, for as long as it is there itself. */
+  /** What the person writes stays for as long as it is there. */
   keptBy: object
-  keptAs: string
   /** Null for a new one. */
   routine: LocalRoutine | null
   /** The person has just asked to edit it. */
@@ -43,15 +42,14 @@ export interface RoutineFormProps {
   /** The conversations that it can move to. */
   conversations: readonly SelectOption<string>[]
   isBusy: boolean
-  onSave: (plan: RoutinePlan) => void
+  onSave: (plan: RoutinePlan, forget: () => void) => void
   onCancel: () => void
 }
 
-/** Its host makes it anew for another routine, and after each success. */
+/** Its host keys it by the routine, and has it `forget` what is saved. */
 export function RoutineForm({
   threadId,
   keptBy,
-  keptAs,
   routine,
   takesFocus,
   conversations,
@@ -59,19 +57,22 @@ export function RoutineForm({
   onSave,
   onCancel,
 }: RoutineFormProps) {
-  const [fields, setFields] = useKeptState<RoutineFields>(keptBy, keptAs, () => ({
-    prompt: routine?.text ?? '',
-    minutes: String(routine?.intervalMinutes ?? 60),
-    target: routine?.threadId ?? threadId,
-  }))
-  const change = (next: Partial<RoutineFields>) => setFields((held) => ({ ...held, ...next }))
-  const { prompt, target } = fields
-  const minutes = minutesOf(fields.minutes)
+  const { draft, change, forget } = useKeptDraft<RoutineDraft>(
+    keptBy,
+    `routine:${threadId}/${routine?.id ?? ''}`,
+    () => ({
+      prompt: routine?.text ?? '',
+      minutes: String(routine?.intervalMinutes ?? 60),
+      target: routine?.threadId ?? threadId,
+    }),
+  )
+  const { prompt, target } = draft
+  const minutes = minutesOf(draft.minutes)
   const canSave = !isBlank(prompt) && minutes !== null
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (canSave && !isBusy) onSave({ threadId: target, text: prompt, intervalMinutes: minutes })
+    if (canSave && !isBusy) onSave({ threadId: target, text: prompt, intervalMinutes: minutes }, forget)
   }
 
   return (
@@ -99,7 +100,7 @@ export function RoutineForm({
           type="number"
           min={1}
           max={longestInterval}
-          value={fields.minutes}
+          value={draft.minutes}
           invalid={minutes === null}
           onValueChange={(next) => change({ minutes: next })}
           className="w-20"
@@ -112,7 +113,15 @@ export function RoutineForm({
       )}
       <div className="flex flex-wrap items-center justify-between gap-2">
         {routine ? (
-          <Button variant="ghost" size="compact" flush="start" onClick={onCancel}>
+          <Button
+            variant="ghost"
+            size="compact"
+            flush="start"
+            onClick={() => {
+              forget()
+              onCancel()
+            }}
+          >
             Cancel
           </Button>
         ) : (

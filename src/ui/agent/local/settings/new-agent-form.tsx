@@ -1,5 +1,4 @@
 import { type FormEvent, type ReactNode, useState } from 'react'
-import { keptValuesOf } from '#ui/base/common/kept-state.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -9,7 +8,7 @@ import { Input } from '#ui/base/kit/input.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 import { LocalAgentFields } from './agent-fields.tsx'
-import { keptAgentDraft, longestInstructions, longestName, useAgentDraft } from './use-agent-draft.ts'
+import { longestInstructions, longestName, useAgentDraft } from './use-agent-draft.ts'
 
 export interface NewLocalAgentFormProps {
   /** Null until the host of these agents has started. */
@@ -41,7 +40,7 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
     let id: string | undefined
     const isOpen = await run(async () => {
       id = (await store.saveAgent(input)).id
-      keptValuesOf(store).delete(keptAgentDraft)
+      draft.forget()
     }, 'The agent could not be created.')
     if (id === undefined) return
     if (isOpen) onCreated(id)

@@ -7,7 +7,7 @@ import type {
   LocalRuntime,
   LocalRuntimeKind,
 } from '#shared/local-agents/records.ts'
-import { useKeptState } from '#ui/base/common/kept-state.ts'
+import { useKeptDraft } from '#ui/base/common/kept-state.ts'
 
 export const longestName = 120
 export const longestInstructions = 8192
@@ -31,6 +31,7 @@ function runtimeOf({ kind, model, connection }: Draft, agent: LocalAgentRecord |
 
 export interface AgentDraft extends Draft {
   change(change: Partial<Draft>): void
+  forget(): void
   /** A connection is being made. */
   readonly isConnecting: boolean
   setIsConnecting(isConnecting: boolean): void
@@ -38,12 +39,9 @@ export interface AgentDraft extends Draft {
   inputFor(scope: 'new' | 'all' | 'model', name?: string): LocalHostInput<'saveAgent'> | null
 }
 
-/** The name under which `keptBy` has it. */
-export const keptAgentDraft = 'new-agent'
-
 /** What the person has chosen for an agent of this computer, new or known. `keptBy`: outlives the form. */
 export function useAgentDraft(agent?: LocalAgentRecord, keptBy?: object): AgentDraft {
-  const [draft, setDraft] = useKeptState<Draft>(keptBy, keptAgentDraft, () => ({
+  const { draft, change, forget } = useKeptDraft<Draft>(keptBy, 'new-agent', () => ({
     name: agent?.name ?? '',
     folder: agent?.folder ?? '',
     instructions: '',
@@ -53,7 +51,8 @@ export function useAgentDraft(agent?: LocalAgentRecord, keptBy?: object): AgentD
   const [isConnecting, setIsConnecting] = useState(false)
   return {
     ...draft,
-    change: (change) => setDraft((held) => ({ ...held, ...change })),
+    change,
+    forget,
     isConnecting,
     setIsConnecting,
     inputFor(scope, name = draft.name) {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useKeptDraft } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
@@ -10,7 +11,6 @@ import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
 import type { TriggerSectionProps } from './schedules.tsx'
 import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
-import { useKeptDraft } from './use-kept-draft.ts'
 
 /** Which editor is open: that of a trigger by its id, or the one for a new trigger. */
 type Editing = { readonly id: string | null } | null

@@ -1,12 +1,12 @@
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
+import { useKeptDraft } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation } from '#ui/state/api/workflow-records.ts'
 import { formatJson, parseJsonObject } from './change-bodies.ts'
 import { InputsField } from './trigger-parts.tsx'
-import { useKeptDraft } from './use-kept-draft.ts'
 
 export interface AutomationRunFormProps {
   automation: Automation

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { FieldErrors } from '#shared/api-error.ts'
+import { useKeptDraft } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
@@ -10,7 +11,6 @@ import type { ChangeResult, TriggerChange } from './control.ts'
 import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
 import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
-import { useKeptDraft } from './use-kept-draft.ts'
 
 export interface TriggerSectionProps {
   automation: Automation

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
-import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Check } from '#ui/base/kit/icons/registry.ts'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
@@ -24,8 +24,7 @@ export interface RunAnswerFormProps {
 
 /** Answers the question of a run that stopped. */
 export function RunAnswerForm({ access, runId, questionAt, isOver, onAnswered }: RunAnswerFormProps) {
-  const keptAs = `run-answer:${runId}:${questionAt}`
-  const [text, setText] = useKeptState(access.signIn, keptAs, () => '')
+  const [text, setText, forget] = useKeptState(access.signIn, `run-answer:${runId}:${questionAt}`, () => '')
   const [sending, setSending] = useState(false)
   const [sent, setSent] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
@@ -45,8 +44,7 @@ export function RunAnswerForm({ access, runId, questionAt, isOver, onAnswered }:
         (run) => run.finished_at === questionAt,
         () => access.api.answerWorkflowRun({ ...access.call, runId, answer, questionAt }),
       )
-      // The card may have been folded meanwhile, with this form.
-      if (access.signIn) keptValuesOf(access.signIn).delete(keptAs)
+      forget()
       setSent(isConfirmed ? 'Sent. The step is running again with your answer.' : answeredMeanwhileText(answer))
       onAnswered(now)
     } catch (failure) {

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { firstGraphemes } from '#shared/graphemes.ts'
-import { keptValuesOf, useKeptState } from '#ui/base/common/kept-state.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Bot, Check, CheckCircle2, X } from '#ui/base/kit/icons/registry.ts'
@@ -99,7 +99,7 @@ export function CommentForm({
   onSubmit,
   onCancel,
 }: CommentFormProps) {
-  const [body, setBody] = useKeptState(keptBy, keptAs, () => '')
+  const [body, setBody, forget] = useKeptState(keptBy, keptAs, () => '')
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
@@ -110,9 +110,7 @@ export function CommentForm({
     setError(null)
     try {
       await onSubmit(text)
-      // The form may have gone meanwhile.
-      if (keptBy) keptValuesOf(keptBy).delete(keptAs)
-      setBody('')
+      forget()
     } catch (failure) {
       setError(errorText(failure, 'Comment was not saved. Try again.'))
     }
