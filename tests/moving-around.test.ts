@@ -130,3 +130,24 @@ test('the sidebar stops moving, also when a narrower window finds it folded alre
   await page.getByRole('button', { name: 'Hide sidebar' }).waitFor()
   await eventually(async () => expect(await moving.count()).toBe(0))
 })
+
+test('in a narrow window, a link in the panel also closes the panel of the agent that it leads to', async () => {
+  const { agents } = house.service.state.organizations[0]!
+  const { conversations } = agents.find(({ name }) => name === 'Juniper')!
+  const thread = { agent_id: 'agent_front_desk', conversation_id: 'thread_night' }
+  Object.assign(
+    conversations.get('thread_abandoned')!.messages.findLast(({ role }) => role === 'user')!,
+    {
+      thread_messages: [{ kind: 'report', title: 'Night report', href: '/night', thread }],
+    },
+  )
+  await page.setViewportSize({ width: 900, height: 800 })
+  for (const agent of ['Front Desk', 'Juniper']) {
+    await open(agent)
+    await page.getByRole('button', { name: `Toggle workspace for ${agent}` }).click()
+  }
+  const panel = page.getByRole('complementary')
+  await panel.getByRole('button', { name: /^Count abandoned bookings/ }).click()
+  await panel.getByRole('link', { name: 'Night report' }).click()
+  await eventually(async () => expect(await hasFocus('Front Desk')).toBe(true))
+})

@@ -4,14 +4,13 @@ import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
-import { focusComposer } from '../conversation/composer-focus.ts'
 import { openLink as openOutside } from '../conversation/failures.ts'
-import { showConversation } from '../conversation/show-conversation.ts'
 import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
+import { useShowConversation } from '../conversation/use-show-conversation.ts'
 import { documentScopeKey } from '../scope.ts'
 import { useOpenLink } from './document-links.ts'
 import { useSidePanel } from './side-panel-context.ts'
-import { isNarrowWindow, useClosePanel } from './use-close-panel.ts'
+import { useClosePanel } from './use-close-panel.ts'
 
 /** Lets views of the selected agent stand in here. */
 export const AgentHost = ({ children }: { children: ReactNode }) => (
@@ -29,6 +28,7 @@ function useHost() {
   const openLink = useOpenLink()
   const browser = useBrowserAside()
   const close = useClosePanel()
+  const showConversation = useShowConversation()
   return useMemo(() => {
     if (!agent || !data || organizationId === null) return null
     return {
@@ -40,10 +40,7 @@ function useHost() {
       hasView: (view: InspectorViewKey) => panelViews[view] !== undefined,
       showView: panel.showView,
       close,
-      openConversation(id: string, agentId: string = agent.id) {
-        if (isNarrowWindow()) panel.close()
-        showConversation(workspace, agentId, id)
-      },
+      openConversation: (id: string, agentId: string = agent.id) => showConversation(agentId, id),
       openLink,
       openOutside: (url: string) => openOutside(workspace, url),
       openTerminal: () => browser.open('button', { location: 'terminal' }),
@@ -52,9 +49,20 @@ function useHost() {
           ...draft,
           text: draft.text.trim() ? `${draft.text.trimEnd()}\n${text}` : text,
         }))
-        if (isNarrowWindow()) panel.close()
-        focusComposer(agent.id)
+        showConversation(agent.id, conversationId)
       },
     }
-  }, [workspace, panel, agent, data, organizationId, conversationId, documentPlace, openLink, browser, close])
+  }, [
+    workspace,
+    panel,
+    agent,
+    data,
+    organizationId,
+    conversationId,
+    documentPlace,
+    openLink,
+    browser,
+    close,
+    showConversation,
+  ])
 }
