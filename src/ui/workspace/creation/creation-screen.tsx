@@ -44,11 +44,7 @@ function useLocalOffer(): LocalOffer | undefined {
             <LoadFailure error={error} onRetry={retry} />
           )
         }
-        onCreated={(id) => {
-          // The next one gets a name of its own.
-          parts.onNameChange('')
-          open(id)
-        }}
+        onCreated={open}
       />
     ),
   }

@@ -43,9 +43,10 @@ export function NewLocalAgentForm({ store, status, name, onNameChange, audience,
       draft.forget()
     }, 'The agent could not be created.')
     if (id === undefined) return
+    // The next one gets a name of its own.
+    onNameChange('')
+    // Whoever has left the form meanwhile stays where they are.
     if (isOpen) onCreated(id)
-    // Whoever has left the form meanwhile stays where they are, and begins the next agent without this name.
-    else onNameChange('')
   }
   return (
     <form onSubmit={(event) => void create(event)} className="flex flex-col gap-6">
