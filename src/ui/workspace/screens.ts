@@ -6,11 +6,8 @@ const screen = (load: () => Promise<ComponentType>) => lateComponent(load, { isR
 
 export type WorkspaceScreen = Exclude<CentreView, 'conversation'>
 
-/**
- * The large screens that take the place of the conversation, each loaded when it is first needed. This is the only file
- * that knows them. The controls that open a screen are drawn only when it is here.
- */
-export const workspaceScreens: { readonly [Name in WorkspaceScreen]?: ReturnType<typeof screen> } = {
+/** The large screens that take the place of the conversation, each loaded when it is first needed. */
+export const workspaceScreens: Readonly<Record<WorkspaceScreen, ReturnType<typeof screen>>> = {
   'mission-control': screen(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
   apps: screen(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
   creation: screen(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),

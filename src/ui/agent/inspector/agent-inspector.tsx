@@ -12,7 +12,7 @@ import { AgentPanelTabs } from './panel-tabs.tsx'
 import { panelViews } from './panel-views.ts'
 import { focusSetupRow, setupViewTransitions, SetupViewHeader } from '../panel/setup-list.tsx'
 import { isSetupView, setupViews } from '../panel/setup-views.ts'
-import { type InspectorViewKey, panelTabsState, type RememberedViews } from '../panel/views.ts'
+import type { InspectorViewKey, RememberedViews } from '../panel/views.ts'
 
 const ShownDocument = lazy(async () => ({
   default: (await import('../documents/shown-document.tsx')).ShownDocument,
@@ -30,33 +30,32 @@ export function AgentInspector({ view, remembered }: AgentInspectorProps) {
     documentPlace === null ? undefined : openDocuments.getSnapshot().get(documentPlace),
   )
   const hasProcesses = useShowComputerProcesses()
-  const state = panelTabsState(
-    view,
-    (each) => panelViews[each] !== undefined,
-    (each) => each === 'processes' && !hasProcesses,
-  )
-  const cameFrom = useEarlierView(agent.id, state.view)
-  const View = state.view && panelViews[state.view]
+  const cameFrom = useEarlierView(agent.id, view)
+  const View = panelViews[view]
   return (
     <>
       <VisuallyHidden as="h2" id={`agent-inspector-title-${agent.id}`}>
         {agent.name}
       </VisuallyHidden>
-      {document && state.view === 'library' ? (
+      {document && view === 'library' ? (
         <ErrorBoundary title="This document couldn’t open" onClose={() => openDocuments.close(document)}>
           <Suspense fallback={<DocumentPlaceholder />}>
             <ShownDocument document={document} />
           </Suspense>
         </ErrorBoundary>
       ) : (
-        <AgentPanelTabs state={state} remembered={remembered} onShow={showView} onClose={close}>
-          {View && (
-            <SetupFrame key={agent.id} view={state.view!} cameFrom={cameFrom}>
-              <ErrorBoundary key={state.view} title="This view couldn’t open">
-                <View />
-              </ErrorBoundary>
-            </SetupFrame>
-          )}
+        <AgentPanelTabs
+          view={view}
+          isOffered={(each) => each !== 'processes' || hasProcesses}
+          remembered={remembered}
+          onShow={showView}
+          onClose={close}
+        >
+          <SetupFrame key={agent.id} view={view} cameFrom={cameFrom}>
+            <ErrorBoundary key={view} title="This view couldn’t open">
+              <View />
+            </ErrorBoundary>
+          </SetupFrame>
         </AgentPanelTabs>
       )}
     </>

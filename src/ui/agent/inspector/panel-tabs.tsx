@@ -13,10 +13,11 @@ import {
   fullHeightInspectorViews,
   type InspectorGroup,
   inspectorGroupLabels,
+  inspectorGroupOf,
+  inspectorGroups,
   inspectorViewGroups,
   inspectorViewLabels,
   type InspectorViewKey,
-  type PanelTabsState,
   type RememberedViews,
   viewOfGroup,
 } from '../panel/views.ts'
@@ -30,11 +31,11 @@ const isGroupLocked = (group: InspectorGroup, locked: LockedViews) =>
   inspectorViewGroups[group].every((view) => locked[view] !== undefined)
 
 export interface AgentPanelTabsProps {
-  state: PanelTabsState
+  view: InspectorViewKey
+  /** Whether a view can be chosen. The one that is shown always can. */
+  isOffered: (view: InspectorViewKey) => boolean
   remembered: RememberedViews
   locked?: LockedViews
-  /** Stands above the view. */
-  notice?: ReactNode
   onShow: (view: InspectorViewKey) => void
   onClose: () => void
   children: ReactNode
@@ -42,16 +43,12 @@ export interface AgentPanelTabsProps {
 
 /** The frame of the side panel: tabs, the views of the chosen tab, and one view. */
 export function AgentPanelTabs(props: AgentPanelTabsProps) {
-  const { state, remembered, locked = noLocks, notice, onShow, onClose, children } = props
-  const { groups, group, view, chips } = state
+  const { view, isOffered, remembered, locked = noLocks, onShow, onClose, children } = props
+  const group = inspectorGroupOf(view)
+  const chips = group === 'setup' ? [] : inspectorViewGroups[group].filter((each) => each === view || isOffered(each))
   const [cover, setCover] = useState<Element | null>(null)
-  const lockText = view === null ? undefined : locked[view]
-  const content = (
-    <>
-      {notice}
-      {lockText === undefined ? children : <CloudAgentRequiredNotice>{lockText}</CloudAgentRequiredNotice>}
-    </>
-  )
+  const lockText = locked[view]
+  const content = lockText === undefined ? children : <CloudAgentRequiredNotice>{lockText}</CloudAgentRequiredNotice>
   return (
     <Tabs
       variant="chip"
@@ -64,7 +61,7 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
           aria-label="Agent workspace"
           className="-ms-1 min-w-0 flex-1 overflow-x-auto p-1 [scrollbar-width:none]"
         >
-          {groups.map((each) => (
+          {inspectorGroups.map((each) => (
             <Tab
               key={each}
               value={each}
@@ -79,7 +76,7 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
         </TabsList>
         <IconButton icon={X} label="Close side panel" size="compact" onClick={onClose} />
       </div>
-      {chips.length > 0 && (
+      {chips.length > 1 && (
         <nav
           aria-label={inspectorGroupLabels[group]}
           className="-mt-2 flex h-9 shrink-0 gap-0.5 overflow-x-auto px-3 pt-1"
@@ -93,7 +90,7 @@ export function AgentPanelTabs(props: AgentPanelTabsProps) {
         </nav>
       )}
       <TabsPanel key={group} value={group} className="flex flex-col">
-        {view && fullHeightInspectorViews.has(view) ? (
+        {fullHeightInspectorViews.has(view) ? (
           <div className="flex min-h-0 flex-1 flex-col">{content}</div>
         ) : (
           <PanelCoverProvider value={cover}>

@@ -12,11 +12,10 @@ function loaded(load: () => Promise<ComponentType>): ComponentType {
 }
 
 /**
- * The views that the side panel has, each loaded on demand. This is the only file that knows them all;
- * what is missing here has no tab, no chip and no row. A view takes no properties: it finds everything through
+ * The views of the side panel, each loaded on demand. A view takes no properties: it finds everything through
  * `usePanelHost`, and the panel gives it its frame.
  */
-export const panelViews: { readonly [View in InspectorViewKey]?: ComponentType } = {
+export const panelViews: Readonly<Record<InspectorViewKey, ComponentType>> = {
   threads: loaded(async () => (await import('../threads/list/threads-view.tsx')).AgentThreads),
   automations: loaded(async () => (await import('../workflows/panel/automations-view.tsx')).AutomationsView),
   library: loaded(async () => (await import('../settings/library/library-view.tsx')).AgentLibrary),

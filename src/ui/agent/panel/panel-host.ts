@@ -12,7 +12,6 @@ export interface PanelHost {
   readonly conversationId: string
   /** Where a document opens: beside this conversation, for this sign-in. Null while a large screen covers it. */
   readonly documentPlace: string | null
-  hasView(view: InspectorViewKey): boolean
   showView(view: InspectorViewKey): void
   close(): void
   /** Opens the conversation in the centre and gives it the focus. */

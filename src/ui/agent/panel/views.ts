@@ -51,36 +51,10 @@ export const inspectorViewLabels: { readonly [View in InspectorViewKey]?: string
 /** They scroll by themselves. */
 export const fullHeightInspectorViews: ReadonlySet<InspectorViewKey> = new Set(['screen', 'processes', 'threads'])
 
-const groups = Object.entries(inspectorViewGroups) as readonly [InspectorGroup, readonly InspectorViewKey[]][]
+export const inspectorGroups = Object.keys(inspectorViewGroups) as readonly InspectorGroup[]
 
 export const inspectorGroupOf = (view: InspectorViewKey): InspectorGroup =>
-  groups.find(([, views]) => views.includes(view))?.[0] ?? 'activity'
-
-export interface PanelTabsState {
-  /** With at least one view that exists. */
-  readonly groups: readonly InspectorGroup[]
-  readonly group: InspectorGroup
-  /** Null: there is nothing to show. */
-  readonly view: InspectorViewKey | null
-  /** The views to choose from in this group; none where there is no choice. */
-  readonly chips: readonly InspectorViewKey[]
-}
-
-/** What the panel shows when `view` is asked for and only some views exist. */
-export function panelTabsState(
-  view: InspectorViewKey,
-  exists: (view: InspectorViewKey) => boolean,
-  isHidden: (view: InspectorViewKey) => boolean = () => false,
-): PanelTabsState {
-  const existing = groups
-    .map(([group, views]) => [group, views.filter(exists)] as const)
-    .filter(([, views]) => views.length > 0)
-  const wanted = inspectorGroupOf(view)
-  const [group, views] = existing.find(([each]) => each === wanted) ?? existing[0] ?? [wanted, []]
-  const shown = views.includes(view) ? view : (views.find((each) => !isHidden(each)) ?? null)
-  const chips = group === 'setup' ? [] : views.filter((each) => each === shown || !isHidden(each))
-  return { groups: existing.map(([each]) => each), group, view: shown, chips: chips.length > 1 ? chips : [] }
-}
+  inspectorGroups.find((group) => (inspectorViewGroups[group] as readonly string[]).includes(view)) ?? 'activity'
 
 /** The view that was last open in each group. */
 export type RememberedViews = { readonly [Group in InspectorGroup]?: InspectorViewKey }

@@ -17,10 +17,8 @@ import {
 
 /** Everything that can be set up about an agent, with what it is now. */
 export function SetupOverview() {
-  const { showView, hasView } = usePanelHost()
+  const { showView } = usePanelHost()
   const { agent } = usePanelAgent()
-  const rows = useSetupRows()
-  const offered = Object.entries(rows).filter(([view]) => hasView(view as SetupView))
   return (
     <>
       <div className="flex items-center gap-3 ps-0.5 pe-2 pt-1 pb-3">
@@ -42,7 +40,7 @@ export function SetupOverview() {
           )}
         </div>
       </div>
-      <SetupSectionList id={agent.id} rows={Object.fromEntries(offered)} onOpen={showView}>
+      <SetupSectionList id={agent.id} rows={useSetupRows()} onOpen={showView}>
         <DangerZone />
       </SetupSectionList>
     </>
@@ -52,13 +50,11 @@ export function SetupOverview() {
 /** What is not read yet has its row already, so that nothing moves when it comes. */
 function useSetupRows(): { readonly [View in SetupView]?: SetupRowInfo } {
   const { data, agent } = usePanelAgent()
-  const { hasView } = usePanelHost()
   const settings = useRow(data.settings(agent.id), agent.id)?.value
   const inspector = data.inspector(agent.id)
   const skills = useRow(inspector.skills, agent.id)?.value
   const repositories = useRow(inspector.repositories, agent.id)?.value
-  const integrations = hasView('apps') ? inspector.integrations : null
-  const apps = useRow(integrations, agent.id)?.value
+  const apps = useRow(inspector.integrations, agent.id)?.value
   // Null when the organization has none. As long as nobody knows, nothing is said of apps and channels.
   const areAppsKnown = apps !== undefined
   return {

@@ -1,5 +1,4 @@
 import { type ReactElement, useState } from 'react'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import {
@@ -98,16 +97,14 @@ export function AccountMenuPopup({ label, trigger, defaultOpen }: AccountMenuPop
         >
           Desktop notifications
         </MenuCheckboxItem>
-        {panelViews.processes && (
-          <MenuCheckboxItem
-            icon={iconRegistry.Terminal}
-            checked={hasProcesses}
-            closeOnClick={false}
-            onCheckedChange={showComputerProcessesStore.set}
-          >
-            Show computer processes
-          </MenuCheckboxItem>
-        )}
+        <MenuCheckboxItem
+          icon={iconRegistry.Terminal}
+          checked={hasProcesses}
+          closeOnClick={false}
+          onCheckedChange={showComputerProcessesStore.set}
+        >
+          Show computer processes
+        </MenuCheckboxItem>
         {error && (
           <MenuText role="alert" tone="danger">
             {error}

@@ -1,6 +1,4 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
-import { inspectorViewGroups } from '#ui/agent/panel/views.ts'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -125,15 +123,11 @@ function useConversationSubagents(data: WorkspaceCache, agentId: string, convers
   return subagents
 }
 
-const exists = (view: ActivityView) =>
-  // The tab of the threads shows its first view when they are missing.
-  view === 'threads' ? inspectorViewGroups.activity.some((each) => panelViews[each]) : panelViews[view] !== undefined
-
 function useViewOpener() {
   const sidePanel = useSidePanel()
   const hasSidePanel = useShell(canShowSidePanel)
   return useCallback(
-    (view: ActivityView) => (hasSidePanel && exists(view) ? () => sidePanel.openView(view) : undefined),
+    (view: ActivityView) => (hasSidePanel ? () => sidePanel.openView(view) : undefined),
     [sidePanel, hasSidePanel],
   )
 }

@@ -1,5 +1,4 @@
 import { lazy, Suspense, useEffect, useMemo } from 'react'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -9,7 +8,6 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { onlyOnePane, paneElementIds } from '../chrome/pane-limits.ts'
 import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { focusWhenReady, shownElement } from '../conversation/focus-when-ready.ts'
-import { workspaceScreens } from '../screens.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import type { BrowserOpening } from './browser-aside.ts'
 import { useBrowserAside } from './browser-context.ts'
@@ -91,16 +89,14 @@ function useHomeTools() {
   const { workspace } = useWorkspace()
   const sidePanel = useSidePanel()
   return useMemo(() => {
-    const view = (name: InspectorViewKey) =>
-      panelViews[name] &&
-      (() => {
-        sidePanel.showView(name)
-        sidePanel.open()
-      })
+    const view = (name: InspectorViewKey) => () => {
+      sidePanel.showView(name)
+      sidePanel.open()
+    }
     return {
       openLibrary: view('library'),
       openThreads: view('threads'),
-      openApps: workspaceScreens.apps && (() => workspace.setAppsOpen(true)),
+      openApps: () => workspace.setAppsOpen(true),
     }
   }, [workspace, sidePanel])
 }

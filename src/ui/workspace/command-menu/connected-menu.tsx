@@ -3,8 +3,6 @@ import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread } from '#ui/state/api/clients/threads.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { centreViewOf, conversationContentOf } from '../centre-view.ts'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
-import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useOpenSettings } from '#ui/base/shell/settings-dialogs.ts'
 import { useRoster } from '#ui/state/cache/use-collection.ts'
 import { useBrowserState } from '../browser/browser-context.ts'
@@ -19,7 +17,6 @@ import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { openThreads } from '../side-panel/open-threads.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import { shownLocalAgentId } from '../scope.ts'
-import { workspaceScreens } from '../screens.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { CommandMenu, type CommandMenuProps } from './command-menu.tsx'
 
@@ -75,14 +72,14 @@ export function ConnectedCommandMenu({ toggleSidebar, ...props }: ConnectedComma
       conversationId={conversationId}
       threads={threads}
       isSidePanelOpen={panelState?.open}
-      hasSideView={selectedLocalId === null ? hasCloudView : hasLocalView}
+      hasSideView={selectedLocalId === null ? undefined : hasLocalView}
       platform={pageBridge.appInfo?.platform}
       commands={{
         openAgent: showConversation,
         ...(local && { openLocalAgent: local.open }),
         openThread: (threadId) => selectedAgent && showConversation(selectedAgent.id, threadId),
         toggleSidebar,
-        ...(workspaceScreens['mission-control'] && isReady && { toggleMissionControl }),
+        ...(isReady && { toggleMissionControl }),
         openSettings,
         ...(isReady && { toggleStore: () => toggleStore(workspace) }),
         ...((selectedLocalId !== null || (hasConversation && selectedAgent)) && { newThread }),
@@ -92,8 +89,6 @@ export function ConnectedCommandMenu({ toggleSidebar, ...props }: ConnectedComma
     />
   )
 }
-
-const hasCloudView = (view: InspectorViewKey) => panelViews[view] !== undefined
 
 const noThreads: readonly AgentThread[] = []
 

@@ -1,7 +1,6 @@
 import { type Ref, useMemo, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { ConversationModelPicker } from '#ui/agent/models/conversation-model-picker.tsx'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { lateCode } from '#ui/base/common/late-code.ts'
@@ -162,18 +161,16 @@ function AgentComposer({
               disabled={locked}
               onClick={chooseFiles}
             />
-            {sidePanelButtons
-              .filter(({ view }) => panelViews[view])
-              .map(({ view, icon, label }) => (
-                <IconButton
-                  key={view}
-                  icon={icon}
-                  label={label}
-                  size="compact"
-                  disabled={!hasSidePanel}
-                  onClick={() => sidePanel.openView(view)}
-                />
-              ))}
+            {sidePanelButtons.map(({ view, icon, label }) => (
+              <IconButton
+                key={view}
+                icon={icon}
+                label={label}
+                size="compact"
+                disabled={!hasSidePanel}
+                onClick={() => sidePanel.openView(view)}
+              />
+            ))}
             <ConversationModelPicker organizationId={organizationId} agentId={agentId} disabled={locked} />
             {chip && <chip.ExecutionChip execution={execution} />}
           </>

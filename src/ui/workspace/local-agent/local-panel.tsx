@@ -4,7 +4,7 @@ import { useEarlierView } from '#ui/agent/inspector/earlier-view.ts'
 import { AgentPanelTabs } from '#ui/agent/inspector/panel-tabs.tsx'
 import { LocalPanelView } from '#ui/agent/local/panel/local-panel-view.tsx'
 import { lockedViews } from '#ui/agent/local/panel/locked-features.ts'
-import { panelTabsState } from '#ui/agent/panel/views.ts'
+import { defaultInspectorView } from '#ui/agent/panel/views.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { useShell } from '#ui/state/workspace-context.ts'
@@ -16,14 +16,14 @@ import { hasLocalView, useLocalAgents } from './local-agents.ts'
 import { openLocalAgent } from './open-agent.ts'
 
 /** The side panel of an agent on this computer. */
-export function LocalAgentPanel({ view, remembered, onClose }: AgentInspectorProps & { onClose: () => void }) {
+export function LocalAgentPanel({ remembered, onClose, ...props }: AgentInspectorProps & { onClose: () => void }) {
   const sidePanel = useSidePanel()
   const local = useLocalAgents()
   const agentId = useShell(shownLocalAgentId)
   const agent = local?.agents.find(({ id }) => id === agentId)
   const open = useSyncExternalStore(openLocalAgent.subscribe, openLocalAgent.getSnapshot)
-  const state = panelTabsState(view, hasLocalView)
-  const cameFrom = useEarlierView(agentId ?? '', state.view)
+  const view = hasLocalView(props.view) ? props.view : defaultInspectorView
+  const cameFrom = useEarlierView(agentId ?? '', view)
   if (!local || !agent || open?.conversations.agentId !== agent.id) return null
   return (
     <div data-local-agent-surface data-sensitive className="contents">
@@ -31,19 +31,20 @@ export function LocalAgentPanel({ view, remembered, onClose }: AgentInspectorPro
         Workspace for {agent.name}
       </VisuallyHidden>
       <AgentPanelTabs
-        state={state}
+        view={view}
+        isOffered={hasLocalView}
         remembered={remembered}
         locked={lockedViews}
         onShow={sidePanel.showView}
         onClose={onClose}
       >
-        <ErrorBoundary key={state.view} title="This view couldn’t open">
+        <ErrorBoundary key={view} title="This view couldn’t open">
           <LocalPanelView
             key={agent.id}
             {...open}
             store={local.store}
             agent={agent}
-            view={state.view!}
+            view={view}
             cameFrom={cameFrom}
             onShow={sidePanel.showView}
             onOpened={() => {

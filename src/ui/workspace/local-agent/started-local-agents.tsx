@@ -19,7 +19,7 @@ async function prepareScreens(store: LocalAgentWorkspaceStore): Promise<void> {
   if (agents.length === 0) return
   await Promise.all([
     // A failure shows where the screen is opened.
-    workspaceScreens['local-agent']?.fetch().catch(() => undefined),
+    workspaceScreens['local-agent'].fetch().catch(() => undefined),
     ...agents.map(({ id }) => readConversationsAhead(store.client, id)),
   ])
 }

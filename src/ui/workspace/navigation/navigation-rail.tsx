@@ -15,7 +15,6 @@ import { useSubagentActivity } from '../conversation/use-subagents.ts'
 import { centreViewOf } from '../centre-view.ts'
 import { useCreate } from '../creation/use-create.ts'
 import { ConnectedMissionControlButton } from '../mission-control/sidebar-button.tsx'
-import { workspaceScreens } from '../screens.ts'
 import { AgentRoster } from '../roster/agent-roster.tsx'
 import { leaveRow } from '../roster/leave-row.ts'
 import { StoreButton } from '../store/store-button.tsx'
@@ -70,11 +69,9 @@ export function NavigationRail({ collapsed, onCollapsedChange, titleBarSlot = nu
         titleBarSlot={titleBarSlot}
         create={create}
       />
-      {workspaceScreens['mission-control'] && (
-        <ErrorBoundary className="grow-0">
-          <ConnectedMissionControlButton />
-        </ErrorBoundary>
-      )}
+      <ErrorBoundary className="grow-0">
+        <ConnectedMissionControlButton />
+      </ErrorBoundary>
       <ScrollArea
         thumb="wide"
         timing="standard"
@@ -111,7 +108,7 @@ function useAppsToggle() {
   const { workspace } = useWorkspace()
   const isReady = useShell(({ data }) => data !== null)
   const isOpen = useShell((snapshot) => snapshot.appsOpen)
-  if (!workspaceScreens.apps || !isReady) return undefined
+  if (!isReady) return undefined
   return { open: isOpen, toggle: () => workspace.setAppsOpen(!isOpen) }
 }
 

@@ -1,7 +1,5 @@
 import { type ReactNode, useMemo } from 'react'
-import { panelViews } from '#ui/agent/inspector/panel-views.ts'
 import { PanelHostProvider } from '#ui/agent/panel/panel-host.ts'
-import type { InspectorViewKey } from '#ui/agent/panel/views.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
 import { openLink as openOutside } from '../conversation/failures.ts'
@@ -37,7 +35,6 @@ function useHost() {
       agent,
       conversationId,
       documentPlace,
-      hasView: (view: InspectorViewKey) => panelViews[view] !== undefined,
       showView: panel.showView,
       close,
       openConversation: (id: string, agentId: string = agent.id) => showConversation(agentId, id),
