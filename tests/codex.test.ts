@@ -105,7 +105,11 @@ test('a stopped turn ends with its command, and a killed host goes on where it w
   const command = `sleep 61.${process.pid}`
   const isRunning = async () => (await processesOf(command)).some((line) => /^\s*\d+ sleep/.test(line))
   const long = await submit(person, id, `run: ${command}`)
-  await eventually(async () => expect(await isRunning()).toBe(true))
+  // Codex may tell of a command before it runs, or a moment after.
+  await eventually(async () => {
+    expect(toolsOf(await eventsOf(person, id, long.id))).toHaveLength(1)
+    expect(await isRunning()).toBe(true)
+  })
   await client.request('stop', { operationId: long.id })
   expect(await isRunning()).toBe(false)
   const stopped = await eventsOf(person, id, long.id)
