@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from 'react'
+import { followPlace } from '#ui/base/common/follow-place.ts'
 
 /** Every row is as high as this, in both widths of the sidebar. */
 export const rowHeight = 52
@@ -48,24 +49,11 @@ export function useRowWindow(listRef: RefObject<HTMLElement | null>): RowWindow 
   useLayoutEffect(() => {
     const list = listRef.current
     if (!list) return
-    const read = () => {
+    // To measure before the first layout would cost the page one more.
+    return followPlace(list, () => {
       const next = rowsInView(list.getBoundingClientRect().top, innerHeight)
       setView((last) => (last.first === next.first && last.last === next.last ? last : next))
-    }
-    const onScroll = ({ target }: Event) => {
-      // To measure costs a layout, and a conversation beside the list may scroll in every frame.
-      if (target instanceof Node && target.contains(list)) read()
-    }
-    const end = new AbortController()
-    addEventListener('scroll', onScroll, { capture: true, passive: true, signal: end.signal })
-    addEventListener('resize', read, { signal: end.signal })
-    // It also tells after the first layout, which to measure here would cost the page one more.
-    const observer = new ResizeObserver(read)
-    observer.observe(list)
-    return () => {
-      end.abort()
-      observer.disconnect()
-    }
+    })
   }, [listRef])
   return view
 }

@@ -1,4 +1,5 @@
 import type { BrowserBounds } from '#bridge/records.ts'
+import { followPlace } from '#ui/base/common/follow-place.ts'
 
 const hidden: BrowserBounds = { x: 0, y: 0, width: 0, height: 0 }
 
@@ -25,24 +26,19 @@ export function followRectangle(area: Element, tell: (bounds: BrowserBounds) => 
     if (document.hidden) return look()
     frame ||= requestAnimationFrame(look)
   }
-  const resized = new ResizeObserver(lookSoon)
-  resized.observe(area)
+  const stop = followPlace(area, lookSoon)
   const changed = new MutationObserver(lookSoon)
   changed.observe(document.body, { childList: true, subtree: true })
   const moved = ({ target }: Event) => {
     if (target instanceof Node && target.contains(area)) lookSoon()
   }
-  addEventListener('resize', lookSoon)
-  addEventListener('scroll', moved, { capture: true, passive: true })
   addEventListener('transitionend', moved, { capture: true })
   document.addEventListener('visibilitychange', lookSoon)
   look()
   return () => {
     cancelAnimationFrame(frame)
-    resized.disconnect()
+    stop()
     changed.disconnect()
-    removeEventListener('resize', lookSoon)
-    removeEventListener('scroll', moved, { capture: true })
     removeEventListener('transitionend', moved, { capture: true })
     document.removeEventListener('visibilitychange', lookSoon)
   }

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from 'react'
+import { followPlace } from '#ui/base/common/follow-place.ts'
 import type { GridView } from './layout.ts'
 
 /** The view moves in steps, so that most scroll events draw nothing. */
@@ -22,18 +23,7 @@ export function useGridView(gridRef: RefObject<HTMLElement | null>, breakpoints:
       )
     }
     read()
-    const onScroll = ({ target }: Event) => {
-      if (target instanceof Node && target.contains(grid)) read()
-    }
-    const end = new AbortController()
-    addEventListener('scroll', onScroll, { capture: true, passive: true, signal: end.signal })
-    addEventListener('resize', read, { signal: end.signal })
-    const observer = new ResizeObserver(read)
-    observer.observe(grid)
-    return () => {
-      end.abort()
-      observer.disconnect()
-    }
+    return followPlace(grid, read)
   }, [gridRef, breakpoints])
   return view
 }
