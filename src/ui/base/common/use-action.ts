@@ -7,6 +7,8 @@ export interface Action {
   clearError(): void
   /** Does nothing while another one runs. True after a success. */
   run(action: (signal: AbortSignal) => Promise<unknown>, failure: string): Promise<boolean>
+  /** Ends what runs. Nothing of it shows any more. */
+  stop(): void
 }
 
 /** What a view does for the person, one thing at a time. Once the view is closed, nothing of it shows any more. */
@@ -40,6 +42,11 @@ export function useAction(): Action {
       running.current = null
       setState({ pending: false, error })
       return error === null
+    },
+    stop() {
+      running.current?.abort()
+      running.current = null
+      setState({ pending: false, error: null })
     },
   }
 }

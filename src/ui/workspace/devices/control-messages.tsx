@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { IncomingMessagesSheet } from '#ui/agent/relay/incoming-messages/incoming-messages-sheet.tsx'
 import { HarnessIcon } from '#ui/agent/models/harness-icon.tsx'
 import { formatClock } from '#ui/base/common/times.ts'
@@ -57,28 +57,15 @@ interface HeldControlMessagesProps {
 
 function HeldControlMessages({ deviceId, registry, threadApi }: HeldControlMessagesProps) {
   const [page, setPage] = useState<HeldControlMessagesPage | null>(null)
-  const [isLoading, setIsLoading] = useState(false)
-  const [hasFailed, setHasFailed] = useState(false)
-  const loading = useRef<AbortController | null>(null)
-  useEffect(() => () => loading.current?.abort(), [])
+  const { pending, error, run } = useAction()
 
-  async function load(shown: HeldControlMessagesPage | null): Promise<void> {
-    loading.current?.abort()
-    const { signal } = (loading.current = new AbortController())
-    setPage(shown)
-    setHasFailed(false)
-    setIsLoading(true)
-    try {
+  const load = (shown: HeldControlMessagesPage | null) =>
+    run(async (signal) => {
+      setPage(shown)
       const next = await registry.controlMessages(deviceId, shown?.next_cursor ?? null, signal)
-      if (signal.aborted) return
       // What was decided meanwhile is gone from the list that is shown now.
       setPage((current) => ({ ...next, messages: mergeById(current?.messages ?? [], next.messages) }))
-    } catch {
-      if (signal.aborted) return
-      setHasFailed(true)
-    }
-    setIsLoading(false)
-  }
+    }, '')
 
   const drop = (ids: readonly string[]) =>
     setPage((current) => current && { ...current, messages: current.messages.filter(({ id }) => !ids.includes(id)) })
@@ -93,15 +80,15 @@ function HeldControlMessages({ deviceId, registry, threadApi }: HeldControlMessa
         <Button
           variant="outline"
           size="compact-xs"
-          disabled={isLoading}
+          disabled={pending}
           focusableWhenDisabled
           onClick={() => void load(null)}
         >
-          {isLoading ? 'Loading…' : page ? 'Refresh' : 'Review messages'}
+          {pending ? 'Loading…' : page ? 'Refresh' : 'Review messages'}
         </Button>
       </div>
-      {hasFailed && <Alert>Could not load held messages. Try refreshing.</Alert>}
-      {page?.messages.length === 0 && !isLoading && (
+      {error !== null && <Alert>Could not load held messages. Try refreshing.</Alert>}
+      {page?.messages.length === 0 && !pending && (
         <Note>{page.next_cursor ? 'Continue loading to check more sessions.' : 'No messages need your approval.'}</Note>
       )}
       {[...threads].map(([id, messages]) => (
@@ -113,7 +100,7 @@ function HeldControlMessages({ deviceId, registry, threadApi }: HeldControlMessa
           size="compact"
           flush="start"
           className="mt-2"
-          disabled={isLoading}
+          disabled={pending}
           focusableWhenDisabled
           onClick={() => void load(page)}
         >

@@ -1,6 +1,6 @@
-import { type FormEvent, useId, useRef, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import { type FormEvent, useId, useRef } from 'react'
 import { type AvatarAgent, AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Input } from '#ui/base/kit/input.tsx'
 import { rosterRowClasses } from './roster-row.tsx'
 
@@ -13,26 +13,17 @@ export interface RosterRenameFieldProps {
 }
 
 export function RosterRenameField({ agent, onRename, onDone }: RosterRenameFieldProps) {
-  const [isSaving, setIsSaving] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const isBusy = useRef(false)
+  const { pending, error, run } = useAction()
   const field = useRef<HTMLInputElement>(null)
   const errorId = useId()
 
   async function submit() {
     const input = field.current
-    if (!input || isBusy.current) return
-    isBusy.current = true
-    setIsSaving(true)
-    setError(null)
-    try {
+    if (!input) return
+    await run(async () => {
       await onRename(input.value)
       onDone(document.activeElement === input)
-    } catch (failure) {
-      setError(errorText(failure, 'The name could not be saved. Try again.'))
-    }
-    isBusy.current = false
-    setIsSaving(false)
+    }, 'The name could not be saved. Try again.')
   }
 
   return (
@@ -53,12 +44,12 @@ export function RosterRenameField({ agent, onRename, onDone }: RosterRenameField
           invalid={error !== null}
           defaultValue={agent.name}
           maxLength={255}
-          readOnly={isSaving}
+          readOnly={pending}
           autoFocus
           onFocus={(event) => event.currentTarget.select()}
           onBlur={() => void submit()}
           onKeyDown={(event) => {
-            if (event.key === 'Escape' && !event.nativeEvent.isComposing && !isBusy.current) onDone(true)
+            if (event.key === 'Escape' && !event.nativeEvent.isComposing && !pending) onDone(true)
           }}
           className="-ms-1.5 flex-1 text-ui-md font-medium"
         />

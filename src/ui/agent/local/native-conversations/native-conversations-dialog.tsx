@@ -1,6 +1,5 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import { errorText } from '#shared/api-error.ts'
 import type { NativeConversation } from '#shared/local-agents/records.ts'
 import { homeShortPath } from '#ui/base/common/home-path.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
@@ -32,40 +31,34 @@ export interface NativeConversationsDialogProps {
 /** Finds what the person began in the runtime's own program. */
 export function NativeConversationsDialog({ discover, open, onOpened }: NativeConversationsDialogProps) {
   const [isOpen, setIsOpen] = useState(false)
-  const [found, setFound] = useState<readonly NativeConversation[] | null>(null)
-  const [readError, setReadError] = useState<string | null>(null)
+  const [found, setFound] = useState<readonly NativeConversation[]>([])
   const [chosen, setChosen] = useState<string | null>(null)
   const [use, setUse] = useState<NativeConversationUse | null>(null)
-  const opening = useRef(0)
+  const reading = useAction()
   const action = useAction()
-  const error = action.error ?? readError
+  const error = action.error ?? reading.error
 
-  async function read() {
-    const own = ++opening.current
-    setFound(null)
+  function read() {
+    setFound([])
     setChosen(null)
-    setReadError(null)
     action.clearError()
-    try {
+    reading.stop()
+    void reading.run(async (signal) => {
       const conversations = await discover()
-      if (own === opening.current) setFound(conversations)
-    } catch (thrown) {
-      if (own !== opening.current) return
-      setReadError(errorText(thrown, 'Could not find native conversations.'))
-      setFound([])
-    }
+      if (!signal.aborted) setFound(conversations)
+    }, 'Could not find native conversations.')
   }
 
   function show(next: boolean) {
     if (action.pending) return
     setIsOpen(next)
-    if (next) void read()
+    if (next) read()
   }
 
   async function openAs(next: NativeConversationUse) {
     if (chosen === null) return
     setUse(next)
-    setReadError(null)
+    reading.clearError()
     if (!(await action.run(() => open(next, chosen), 'Could not open the conversation.'))) return
     // The dialog gives the focus back first.
     flushSync(() => setIsOpen(false))
@@ -91,17 +84,17 @@ export function NativeConversationsDialog({ discover, open, onOpened }: NativeCo
           </DialogDescription>
         </DialogHeader>
         <DialogBody>
-          {found === null && (
+          {reading.pending && (
             <Text as="p" role="status" tone="muted">
               Finding conversations…
             </Text>
           )}
-          {found?.length === 0 && !error && (
+          {found.length === 0 && !reading.pending && !error && (
             <Text as="p" tone="muted">
               No conversations available.
             </Text>
           )}
-          {found !== null && found.length > 0 && (
+          {found.length > 0 && (
             <Field label="Native conversation">
               <Select
                 block
@@ -123,7 +116,7 @@ export function NativeConversationsDialog({ discover, open, onOpened }: NativeCo
             </Text>
           )}
         </DialogBody>
-        {found !== null && found.length > 0 && (
+        {found.length > 0 && (
           <DialogFooter>
             <Button
               variant="ghost"

@@ -1,6 +1,7 @@
-import { type FormEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
@@ -133,28 +134,22 @@ interface RenameAccountProps {
 
 function RenameAccount({ name, onRename, onClose }: RenameAccountProps) {
   const [label, setLabel] = useState(name)
-  const [isSaving, setIsSaving] = useState(false)
-  const [error, setError] = useState<string | null>(null)
+  const { pending, error, run } = useAction()
 
-  async function submit(event: FormEvent) {
-    event.preventDefault()
-    if (isBlank(label) || isSaving) return
-    setIsSaving(true)
-    setError(null)
-    try {
+  const save = () =>
+    run(async () => {
       await onRename(label.trim())
       onClose()
-    } catch (thrown) {
-      setError(thrown instanceof Error ? thrown.message : 'The name could not be saved. Try again.')
-    }
-    setIsSaving(false)
-  }
+    }, 'The name could not be saved. Try again.')
 
   return (
     <form
-      onSubmit={(event) => void submit(event)}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isBlank(label)) void save()
+      }}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || isSaving) return
+        if (event.key !== 'Escape' || pending) return
         event.preventDefault()
         event.stopPropagation()
         onClose()
@@ -162,13 +157,13 @@ function RenameAccount({ name, onRename, onClose }: RenameAccountProps) {
       className="flex flex-col gap-2 py-1"
     >
       <Field label="Account name" error={error ?? undefined}>
-        <Input autoFocus maxLength={160} value={label} readOnly={isSaving} onValueChange={setLabel} />
+        <Input autoFocus maxLength={160} value={label} readOnly={pending} onValueChange={setLabel} />
       </Field>
       <div className="flex gap-2">
-        <Button type="submit" variant="primary" size="compact" busy={isSaving} disabled={isBlank(label)}>
+        <Button type="submit" variant="primary" size="compact" busy={pending} disabled={isBlank(label)}>
           Save name
         </Button>
-        <Button variant="ghost" size="compact" disabled={isSaving} onClick={onClose}>
+        <Button variant="ghost" size="compact" disabled={pending} onClick={onClose}>
           Cancel
         </Button>
       </div>

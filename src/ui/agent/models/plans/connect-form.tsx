@@ -1,6 +1,7 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { filterProviderSignInMethods } from '#ui/base/common/subscription-helpers.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
@@ -54,19 +55,20 @@ const command = 'claude setup-token'
 function ClaudeForm({ disabled, onSave }: { disabled: boolean; onSave: ConnectFormProps['onSaveClaude'] }) {
   const [token, setToken] = useState('')
   const [label, setLabel] = useState('')
-  const [isSaving, setIsSaving] = useState(false)
+  const { pending, run } = useAction()
   const [hasCopyFailed, setHasCopyFailed] = useState(false)
 
-  async function submit(event: FormEvent) {
-    event.preventDefault()
-    if (isBlank(token) || isSaving) return
-    setIsSaving(true)
-    if (await onSave(token.trim(), label.trim())) setToken('')
-    setIsSaving(false)
-  }
+  const save = () => run(async () => (await onSave(token.trim(), label.trim())) && setToken(''), '')
 
   return (
-    <form autoComplete="off" onSubmit={(event) => void submit(event)} className="flex flex-col gap-3">
+    <form
+      autoComplete="off"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isBlank(token)) void save()
+      }}
+      className="flex flex-col gap-3"
+    >
       <Text as="h4" weight="medium">
         Connect Claude
       </Text>
@@ -94,7 +96,7 @@ function ClaudeForm({ disabled, onSave }: { disabled: boolean; onSave: ConnectFo
           placeholder="e.g. Personal or Work"
           maxLength={160}
           value={label}
-          readOnly={isSaving}
+          readOnly={pending}
           onValueChange={setLabel}
         />
       </Field>
@@ -104,7 +106,7 @@ function ClaudeForm({ disabled, onSave }: { disabled: boolean; onSave: ConnectFo
           autoComplete="off"
           placeholder="sk-ant-…"
           value={token}
-          readOnly={isSaving}
+          readOnly={pending}
           onValueChange={setToken}
         />
       </Field>
@@ -112,11 +114,11 @@ function ClaudeForm({ disabled, onSave }: { disabled: boolean; onSave: ConnectFo
         type="submit"
         variant="primary"
         size="compact"
-        busy={isSaving}
+        busy={pending}
         disabled={disabled || isBlank(token)}
         className="self-start"
       >
-        {isSaving ? 'Saving…' : 'Save Claude subscription'}
+        {pending ? 'Saving…' : 'Save Claude subscription'}
       </Button>
     </form>
   )

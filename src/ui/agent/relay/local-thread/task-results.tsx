@@ -1,5 +1,6 @@
-import { useRef, useState } from 'react'
-import { errorText, isAccessLost } from '#shared/api-error.ts'
+import { useState } from 'react'
+import { isAccessLost } from '#shared/api-error.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -27,39 +28,26 @@ const deliveries: Readonly<Record<string, string>> = {
 export function TaskResults({ api }: { api: Pick<ReturnType<ApiClient['localThread']>, 'taskResult'> }) {
   const [page, setPage] = useState<TaskResultsPage | null>(null)
   const [cursor, setCursor] = useState<string | null>(null)
-  const [isReading, setIsReading] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const reading = useRef<AbortController | null>(null)
+  const { pending, error, run, stop } = useAction()
 
-  async function read(next: string | null): Promise<void> {
-    reading.current?.abort()
-    const { signal } = (reading.current = new AbortController())
-    setIsReading(true)
-    setError(null)
-    try {
-      const answer = await api.taskResult({ cursor: next ?? undefined, signal })
-      if (signal.aborted) return
-      setPage(answer)
-      setCursor(next)
-    } catch (failure) {
-      if (signal.aborted) return
-      setError(errorText(failure, 'Task results are unavailable.'))
-      if (isAccessLost(failure)) setPage(null)
-    }
-    setIsReading(false)
-  }
+  const read = (next: string | null) =>
+    run(async (signal) => {
+      try {
+        setPage(await api.taskResult({ cursor: next ?? undefined, signal }))
+        setCursor(next)
+      } catch (failure) {
+        if (isAccessLost(failure)) setPage(null)
+        throw failure
+      }
+    }, 'Task results are unavailable.')
 
   return (
     <Dialog
       onOpenChange={(isOpen) => {
-        if (isOpen) {
-          setPage(null)
-          setCursor(null)
-          return void read(null)
-        }
-        reading.current?.abort()
-        setIsReading(false)
-        setError(null)
+        if (!isOpen) return stop()
+        setPage(null)
+        setCursor(null)
+        void read(null)
       }}
     >
       <DialogTrigger
@@ -76,12 +64,12 @@ export function TaskResults({ api }: { api: Pick<ReturnType<ApiClient['localThre
         <DialogBody className="flex flex-col gap-3">
           <div className="flex items-center justify-between gap-2">
             {page ? <Badge>{states[page.state]}</Badge> : <span />}
-            <Button variant="outline" size="compact" disabled={isReading} onClick={() => void read(cursor)}>
+            <Button variant="outline" size="compact" disabled={pending} onClick={() => void read(cursor)}>
               Refresh
             </Button>
           </div>
           {error !== null && <Callout tone="danger" description={error} />}
-          {isReading && (
+          {pending && (
             <Text as="p" role="status" size="sm" tone="muted">
               Loading results…
             </Text>
@@ -90,14 +78,14 @@ export function TaskResults({ api }: { api: Pick<ReturnType<ApiClient['localThre
             {page?.results.map((result) => (
               <Result key={result.id} result={result} />
             ))}
-            {!isReading && error === null && page?.results.length === 0 && (
+            {!pending && error === null && page?.results.length === 0 && (
               <Text as="p" tone="muted">
                 No task result has been submitted.
               </Text>
             )}
           </div>
           {page?.next_cursor && (
-            <Button variant="outline" size="compact" disabled={isReading} onClick={() => void read(page.next_cursor)}>
+            <Button variant="outline" size="compact" disabled={pending} onClick={() => void read(page.next_cursor)}>
               Next results
             </Button>
           )}

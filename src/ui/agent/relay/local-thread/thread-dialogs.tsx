@@ -1,5 +1,6 @@
 import { type ReactElement, useId, useRef, useState } from 'react'
 import { isBlank } from '#shared/checks.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button, type ButtonProps } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import {
@@ -39,7 +40,8 @@ export function RequestDialog({
   confirm,
 }: RequestDialogProps) {
   const [isOpen, setIsOpen] = useState(false)
-  const { isPending, run } = usePending(onConfirm, () => setIsOpen(false))
+  const { pending, run } = useAction()
+  const confirmOnce = () => run(async () => (await onConfirm()) && setIsOpen(false), '')
   return (
     <Dialog open={isOpen} onOpenChange={setIsOpen}>
       <DialogTrigger render={trigger} />
@@ -54,30 +56,19 @@ export function RequestDialog({
           </DialogBody>
         )}
         <DialogFooter>
-          <DialogClose render={<Button variant="outline">{isPending ? 'Close' : 'Cancel'}</Button>} />
-          <Button variant={confirm.variant} disabled={disabled && !isPending} busy={isPending} onClick={run}>
-            {isPending ? confirm.pendingLabel : confirm.label}
+          <DialogClose render={<Button variant="outline">{pending ? 'Close' : 'Cancel'}</Button>} />
+          <Button
+            variant={confirm.variant}
+            disabled={disabled && !pending}
+            busy={pending}
+            onClick={() => void confirmOnce()}
+          >
+            {pending ? confirm.pendingLabel : confirm.label}
           </Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>
   )
-}
-
-/** A second press while the first one is answered does nothing. */
-function usePending(action: () => Promise<boolean | undefined>, onDone: () => void) {
-  const [isPending, setIsPending] = useState(false)
-  const isRunning = useRef(false)
-  const run = async () => {
-    if (isRunning.current) return
-    isRunning.current = true
-    setIsPending(true)
-    const isDone = await action()
-    isRunning.current = false
-    setIsPending(false)
-    if (isDone) onDone()
-  }
-  return { isPending, run: () => void run() }
 }
 
 interface RenameDialogProps {
@@ -101,11 +92,14 @@ export function RenameDialog({ name, program, trigger, error, disabled, onRename
     setSaved(requested.current)
     setIsOpen(false)
   }
-  const { isPending, run } = usePending(() => {
-    requested.current = typed.trim()
-    return onRename(requested.current)
-  }, close)
-  const check = usePending(onCheck, close)
+  const { pending, run } = useAction()
+  const checking = useAction()
+  const rename = () =>
+    run(async () => {
+      requested.current = typed.trim()
+      if (await onRename(requested.current)) close()
+    }, '')
+  const check = () => checking.run(async () => (await onCheck()) && close(), '')
   return (
     <Dialog
       open={isOpen}
@@ -124,7 +118,7 @@ export function RenameDialog({ name, program, trigger, error, disabled, onRename
           className="contents"
           onSubmit={(event) => {
             event.preventDefault()
-            if (!disabled && !isBlank(typed)) run()
+            if (!disabled && !isBlank(typed)) void rename()
           }}
         >
           <DialogHeader>
@@ -140,17 +134,17 @@ export function RenameDialog({ name, program, trigger, error, disabled, onRename
             <DialogClose
               render={
                 <Button type="button" variant="outline">
-                  {isPending || error !== null ? 'Close' : 'Cancel'}
+                  {pending || error !== null ? 'Close' : 'Cancel'}
                 </Button>
               }
             />
             {error !== null && (
-              <Button type="button" variant="outline" disabled={isPending} onClick={check.run}>
+              <Button type="button" variant="outline" disabled={pending} onClick={() => void check()}>
                 Check same request
               </Button>
             )}
-            <Button type="submit" variant="primary" disabled={disabled && !isPending} busy={isPending}>
-              {isPending ? 'Renaming…' : 'Rename'}
+            <Button type="submit" variant="primary" disabled={disabled && !pending} busy={pending}>
+              {pending ? 'Renaming…' : 'Rename'}
             </Button>
           </DialogFooter>
         </form>

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from 'react'
-import { errorText, isAccessLost } from '#shared/api-error.ts'
+import { useState } from 'react'
+import { isAccessLost } from '#shared/api-error.ts'
 import { saveFile } from '#ui/base/common/save-file.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
@@ -26,17 +27,10 @@ export function SavedFiles() {
   const inspector = data.inspector(agent.id)
   const page = useRow(inspector.library, agent.id)?.value
   const state = useLoadState(inspector.library)
-  const [loading, setLoading] = useState(false)
-  const [loadError, setLoadError] = useState<string | null>(null)
+  const { pending: loading, error: loadError, run } = useAction()
   const { preview, closePreview, open, openingId, error } = useFileOpening()
 
-  async function load(cursor?: string) {
-    setLoading(true)
-    setLoadError(null)
-    await inspector.loadLibrary(cursor).catch((failure: unknown) => setLoadError(errorText(failure, loadFailure)))
-    setLoading(false)
-  }
-
+  const load = (cursor?: string) => run(() => inspector.loadLibrary(cursor), loadFailure)
   const files = page?.items ?? []
   const shownError = error ?? loadError ?? (!page && state === 'failed' ? loadFailure : null)
   const next = page?.pagination?.next
@@ -86,7 +80,7 @@ export function SavedFiles() {
                 {group}
               </Text>
               {items.map((file) => (
-                <FileRow key={file.id} file={file} isOpening={file.id === openingId} onOpen={() => void open(file)} />
+                <FileRow key={file.id} file={file} isOpening={file.id === openingId} onOpen={() => open(file)} />
               ))}
             </section>
           ))}
@@ -117,38 +111,32 @@ function useFileOpening() {
   const { api, call } = usePanelAgent()
   const [preview, setPreview] = useState<PreviewedFile | null>(null)
   const [openingId, setOpeningId] = useState<string | null>(null)
-  const [error, setError] = useState<string | null>(null)
   const [cache] = useState(() => createLibraryBlobCache())
-  const reading = useRef(new AbortController())
-  useEffect(() => () => reading.current.abort(), [])
+  const { pending, error, run, stop } = useAction()
 
-  async function open(file: LibraryFile) {
-    reading.current.abort()
-    const { signal } = (reading.current = new AbortController())
-    setOpeningId(file.id)
-    setError(null)
+  async function read(file: LibraryFile, signal: AbortSignal) {
     const kind = previewKind(file)
-    const artifact = { ...call, artifactId: file.id, signal }
     try {
-      const known = cache.get(file)
       // A long video takes longer than other requests may.
-      const read = kind === 'video' ? api.sidebar.libraryVideo : api.sidebar.download
-      const content = known ?? (await read(artifact))
-      if (signal.aborted) return
+      const download = kind === 'video' ? api.sidebar.libraryVideo : api.sidebar.download
+      const content = cache.get(file) ?? (await download({ ...call, artifactId: file.id, signal }))
       cache.put(file, content)
       if (kind) setPreview({ file, kind, content })
       else saveFile(content, file.filename)
     } catch (failure) {
-      if (signal.aborted) return
       if (isAccessLost(failure)) {
         cache.clear()
         setPreview(null)
       }
-      setError(errorText(failure, 'File could not be opened. Try again.'))
+      throw failure
     }
-    setOpeningId(null)
   }
-  return { preview, closePreview: () => setPreview(null), open, openingId, error }
+  const open = (file: LibraryFile) => {
+    stop()
+    setOpeningId(file.id)
+    void run((signal) => read(file, signal), 'File could not be opened. Try again.')
+  }
+  return { preview, closePreview: () => setPreview(null), open, openingId: pending ? openingId : null, error }
 }
 
 const maxThumbnailBytes = 2_000_000

@@ -1,6 +1,6 @@
-import { type FormEvent, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import { useState } from 'react'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Check } from '#ui/base/kit/icons/registry.ts'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
@@ -25,36 +25,33 @@ export interface RunAnswerFormProps {
 /** Answers the question of a run that stopped. */
 export function RunAnswerForm({ access, runId, questionAt, isOver, onAnswered }: RunAnswerFormProps) {
   const [text, setText, forget] = useKeptState(access.signIn, `run-answer:${runId}:${questionAt}`, () => '')
-  const [sending, setSending] = useState(false)
   const [sent, setSent] = useState<string | null>(null)
-  const [error, setError] = useState<string | null>(null)
+  const { pending, error, run } = useAction()
   const answer = text.trim()
   if (sent !== null) return <SentLine icon={Check}>{sent}</SentLine>
-  if (isOver && !sending) return answer && <UnsentAnswer source="This run" written={answer} />
+  if (isOver && !pending) return answer && <UnsentAnswer source="This run" written={answer} />
 
-  async function send(event: FormEvent) {
-    event.preventDefault()
-    if (sending || !answer) return
-    setSending(true)
-    setError(null)
-    try {
+  const send = () =>
+    run(async () => {
       const { now, isConfirmed } = await settlePause(
         access,
         runId,
-        (run) => run.finished_at === questionAt,
+        ({ finished_at }) => finished_at === questionAt,
         () => access.api.answerWorkflowRun({ ...access.call, runId, answer, questionAt }),
       )
       forget()
       setSent(isConfirmed ? 'Sent. The step is running again with your answer.' : answeredMeanwhileText(answer))
       onAnswered(now)
-    } catch (failure) {
-      setError(errorText(failure, 'Your answer could not be sent.'))
-    }
-    setSending(false)
-  }
+    }, 'Your answer could not be sent.')
 
   return (
-    <form className="flex flex-col gap-2" onSubmit={(event) => void send(event)}>
+    <form
+      className="flex flex-col gap-2"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (answer) void send()
+      }}
+    >
       <Textarea
         variant="soft"
         aria-label="Your answer"
@@ -64,8 +61,8 @@ export function RunAnswerForm({ access, runId, questionAt, isOver, onAnswered }:
         onValueChange={setText}
       />
       <FailureLine text={error} />
-      <Button type="submit" size="compact" disabled={sending || !answer} focusableWhenDisabled className="self-end">
-        {sending ? 'Sending…' : 'Send answer'}
+      <Button type="submit" size="compact" disabled={pending || !answer} focusableWhenDisabled className="self-end">
+        {pending ? 'Sending…' : 'Send answer'}
       </Button>
     </form>
   )

@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import { useState } from 'react'
 import { isFiniteNumber } from '#shared/checks.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -48,35 +48,20 @@ export interface DecisionHistoryViewProps {
 /** How evaluators judged what a run did. */
 export function DecisionHistoryView({ access: { api, call }, runId, history }: DecisionHistoryViewProps) {
   const [older, setOlder] = useState<DecisionHistory | null>(null)
-  const [isLoading, setIsLoading] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const request = useRef<AbortController | null>(null)
-  useEffect(() => () => request.current?.abort(), [])
+  const { pending, error, run, stop } = useAction()
   const page = older ?? history
   if (page.items.length === 0 && !older) return null
   const next = page.pagination?.next
 
-  async function loadOlder(cursor: string) {
-    request.current?.abort()
-    const { signal } = (request.current = new AbortController())
-    setIsLoading(true)
-    setError(null)
-    try {
+  const loadOlder = (cursor: string) =>
+    run(async (signal) => {
       const { decision_history } = await api.workflowRun({ ...call, runId, decisionCursor: cursor, signal })
-      if (signal.aborted) return
       if (!decision_history) throw new Error('Decision history is unavailable. Try again.')
       setOlder(decision_history)
-    } catch (failure) {
-      if (signal.aborted) return
-      setError(errorText(failure, 'Could not load older decisions. Try again.'))
-    }
-    setIsLoading(false)
-  }
+    }, 'Could not load older decisions. Try again.')
 
   const showLatest = () => {
-    request.current?.abort()
-    setIsLoading(false)
-    setError(null)
+    stop()
     setOlder(null)
   }
 
@@ -100,8 +85,8 @@ export function DecisionHistoryView({ access: { api, call }, runId, history }: D
       <FailureLine text={error} />
       <div className="flex gap-2 empty:hidden">
         {next && (
-          <Button variant="secondary" size="compact" disabled={isLoading} onClick={() => void loadOlder(next)}>
-            {isLoading ? 'Loading…' : 'Older decisions'}
+          <Button variant="secondary" size="compact" disabled={pending} onClick={() => void loadOlder(next)}>
+            {pending ? 'Loading…' : 'Older decisions'}
           </Button>
         )}
         {older && (

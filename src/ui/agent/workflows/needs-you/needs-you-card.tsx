@@ -1,13 +1,14 @@
 import { type FormEvent, type ReactNode, useRef, useState } from 'react'
 import { formatShortAge } from '#ui/base/common/times.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { ArrowUp, Check, CircleHelp, X } from '#ui/base/kit/icons/registry.ts'
 import { Input } from '#ui/base/kit/input.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { FailureLine } from '../run/text-blocks.tsx'
 import { maxAnswerLength } from './answer-form.tsx'
-import { focusNeighbourOf, NoticeCard, OpenThreadButton, useOneAction } from './notice-card.tsx'
+import { focusNeighbourOf, NoticeCard, OpenThreadButton } from './notice-card.tsx'
 import {
   answersOf,
   isComplete,
@@ -58,7 +59,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
   const [values, setValues] = useKeptState<QuestionValues>(signIn, `answer:${id}`, () => ({}))
   const [answered, setAnswered] = useState<string | null>(null)
   const [isDismissed, setIsDismissed] = useState(false)
-  const { isBusy, error, run } = useOneAction()
+  const { pending, error, run } = useAction()
   const card = useRef<HTMLElement>(null)
   if (isDismissed) return null
   if (answered !== null) {
@@ -72,23 +73,23 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
     )
   }
 
-  if (isOver && !isBusy) {
+  if (isOver && !pending) {
     const written = questions.map((question) => valueOf(values, question).typed.trim()).filter(Boolean)
     return written.length > 0 && <UnsentAnswer source={source} written={written.join('\n')} />
   }
 
   const send = (current: QuestionValues) =>
-    run('Your answer could not be sent.', async () => {
+    run(async () => {
       const answers = answersOf(questions, current)
       setAnswered(await onAnswer(answers, labelsOf(questions, answers)))
-    })
+    }, 'Your answer could not be sent.')
   const dismiss = () =>
-    run('This could not be dismissed.', async () => {
+    run(async () => {
       const focusNeighbour = focusNeighbourOf(card.current)
       await onDismiss?.()
       setIsDismissed(true)
       focusNeighbour()
-    })
+    }, 'This could not be dismissed.')
 
   const [only] = questions
   const isSingle = questions.length === 1
@@ -112,7 +113,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
             icon={X}
             size="compact"
             label={`Dismiss ${source}`}
-            disabled={isBusy}
+            disabled={pending}
             onClick={() => void dismiss()}
           />
         )
@@ -125,7 +126,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
             question={question}
             isSingle={isSingle}
             canAnswer={canAnswer}
-            disabled={isBusy}
+            disabled={pending}
             values={values}
             onChange={setValues}
             onAnswer={(option) => void send(withOption({}, question, option))}
@@ -151,8 +152,8 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
               type="submit"
               variant="ink"
               icon={ArrowUp}
-              label={isBusy ? 'Sending answer' : 'Send answer'}
-              disabled={isBusy || !canSend}
+              label={pending ? 'Sending answer' : 'Send answer'}
+              disabled={pending || !canSend}
               className="rounded-full"
             />
           </div>

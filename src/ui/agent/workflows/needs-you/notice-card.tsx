@@ -1,5 +1,4 @@
-import { type ReactNode, type Ref, useRef, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import type { ReactNode, Ref } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon, type IconSource } from '#ui/base/kit/icon.tsx'
@@ -68,25 +67,4 @@ export function focusNeighbourOf(card: HTMLElement | null): () => void {
     const neighbour = neighbours.find((one) => one instanceof HTMLElement && one.isConnected)
     if (neighbour instanceof HTMLElement) neighbour.focus()
   }
-}
-
-/** Starts nothing while something is under way. */
-export function useOneAction() {
-  const [isBusy, setIsBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const isRunning = useRef(false)
-  async function run(fallback: string, action: () => Promise<void>) {
-    if (isRunning.current) return
-    isRunning.current = true
-    setIsBusy(true)
-    setError(null)
-    try {
-      await action()
-    } catch (failure) {
-      setError(errorText(failure, fallback))
-    }
-    isRunning.current = false
-    setIsBusy(false)
-  }
-  return { isBusy, error, run }
 }

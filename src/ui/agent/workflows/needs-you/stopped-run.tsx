@@ -1,12 +1,13 @@
 import { useRef } from 'react'
 import { formatShortAge } from '#ui/base/common/times.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { CircleAlert } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { WorkflowRun } from '#ui/state/api/workflow-records.ts'
 import { FailureLine } from '../run/text-blocks.tsx'
 import { runTitle } from '../texts/run-texts.ts'
-import { focusNeighbourOf, NoticeCard, OpenThreadButton, useOneAction } from './notice-card.tsx'
+import { focusNeighbourOf, NoticeCard, OpenThreadButton } from './notice-card.tsx'
 import type { OpenRunThread } from './waiting-run.tsx'
 
 export interface StoppedRunNoticeProps {
@@ -19,7 +20,7 @@ export interface StoppedRunNoticeProps {
 /** A run ended without having done its work. */
 export function StoppedRunNotice({ notice, now, onDismiss, onOpenThread }: StoppedRunNoticeProps) {
   const { run, occurred_at, message } = notice
-  const { isBusy, error, run: runAction } = useOneAction()
+  const { pending, error, run: runAction } = useAction()
   const card = useRef<HTMLElement>(null)
   const title = runTitle(run)
   const { conversation_id } = run
@@ -44,14 +45,14 @@ export function StoppedRunNotice({ notice, now, onDismiss, onOpenThread }: Stopp
             variant="ghost"
             size="compact"
             flush={conversation_id && onOpenThread ? undefined : 'start'}
-            disabled={isBusy}
+            disabled={pending}
             focusableWhenDisabled
             onClick={() =>
-              void runAction('This notice could not be dismissed.', async () => {
+              void runAction(async () => {
                 const focusNeighbour = focusNeighbourOf(card.current)
                 await onDismiss()
                 focusNeighbour()
-              })
+              }, 'This notice could not be dismissed.')
             }
           >
             Dismiss

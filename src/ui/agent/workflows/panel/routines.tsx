@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { usePanelHost } from '../../panel/panel-host.ts'
@@ -12,22 +12,15 @@ export function AgentRoutines() {
   const inspector = data.inspector(agent.id)
   const page = useRow(inspector.routines, agent.id)?.value
   const state = useLoadState(inspector.routines)
-  const [isLoading, setIsLoading] = useState(false)
-  const [hasFailed, setHasFailed] = useState(false)
-  const load = async (cursor?: string) => {
-    setIsLoading(true)
-    setHasFailed(false)
-    await inspector.loadRoutines(cursor).catch(() => setHasFailed(true))
-    setIsLoading(false)
-  }
+  const { pending, error, run } = useAction()
   return (
     <RoutinesPanel
       data={page}
       setData={inspector.replaceRoutines}
       updateRoutine={(routineId, change, signal) => api.sidebar.updateRoutine({ ...call, signal, routineId, change })}
-      loading={isLoading || (!page && state === 'loading')}
-      loadError={hasFailed || (!page && state === 'failed') ? 'Could not load routines.' : null}
-      load={(cursor) => void load(cursor)}
+      loading={pending || (!page && state === 'loading')}
+      loadError={error !== null || (!page && state === 'failed') ? 'Could not load routines.' : null}
+      load={(cursor) => void run(() => inspector.loadRoutines(cursor), '')}
       empty={
         <Text as="p" size="sm" tone="muted">
           Ask {agent.name} to run something on a schedule.

@@ -1,5 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import { useState } from 'react'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -20,27 +20,14 @@ export interface RunStepViewProps {
 export function RunStepView({ access, runId, step, onRetry, retrying }: RunStepViewProps) {
   const { api, call } = access
   const [output, setOutput] = useState<string | null>(null)
-  const [isLoading, setIsLoading] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const request = useRef<AbortController | null>(null)
-  useEffect(() => () => request.current?.abort(), [])
+  const { pending, error, run } = useAction()
   const canShowMore = output === null && !step.output_preview_complete
 
-  async function loadOutput() {
-    request.current?.abort()
-    const { signal } = (request.current = new AbortController())
-    setIsLoading(true)
-    setError(null)
-    try {
-      const text = await api.workflowStepOutput({ ...call, runId, stepId: step.id, signal })
-      if (signal.aborted) return
-      setOutput(text)
-    } catch (failure) {
-      if (signal.aborted) return
-      setError(errorText(failure, 'The full output could not be loaded. Try again.'))
-    }
-    setIsLoading(false)
-  }
+  const loadOutput = () =>
+    run(
+      async (signal) => setOutput(await api.workflowStepOutput({ ...call, runId, stepId: step.id, signal })),
+      'The full output could not be loaded. Try again.',
+    )
 
   return (
     <RunStepAttempt step={step} output={output}>
@@ -62,11 +49,11 @@ export function RunStepView({ access, runId, step, onRetry, retrying }: RunStepV
               variant="ghost"
               size="compact"
               flush={onRetry ? undefined : 'start'}
-              disabled={isLoading}
+              disabled={pending}
               focusableWhenDisabled
               onClick={() => void loadOutput()}
             >
-              {isLoading ? 'Loading…' : 'Show full output'}
+              {pending ? 'Loading…' : 'Show full output'}
             </Button>
           )}
         </div>

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
 import { firstGraphemes } from '#shared/graphemes.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Bot, Check, CheckCircle2, X } from '#ui/base/kit/icons/registry.ts'
@@ -100,21 +100,15 @@ export function CommentForm({
   onCancel,
 }: CommentFormProps) {
   const [body, setBody, forget] = useKeptState(keptBy, keptAs, () => '')
-  const [isSaving, setIsSaving] = useState(false)
-  const [error, setError] = useState<string | null>(null)
+  const { pending, error, run } = useAction()
 
-  async function submit() {
+  const submit = async () => {
     const text = body.trim()
-    if (text === '' || isSaving) return
-    setIsSaving(true)
-    setError(null)
-    try {
+    if (text === '') return
+    await run(async () => {
       await onSubmit(text)
       forget()
-    } catch (failure) {
-      setError(errorText(failure, 'Comment was not saved. Try again.'))
-    }
-    setIsSaving(false)
+    }, 'Comment was not saved. Try again.')
   }
 
   const handleKey = (event: KeyboardEvent) => {
@@ -147,7 +141,7 @@ export function CommentForm({
         // The card appears because the person wants to write in it.
         // oxlint-disable-next-line jsx-a11y/no-autofocus
         autoFocus={autoFocus}
-        readOnly={isSaving}
+        readOnly={pending}
         value={body}
         onValueChange={setBody}
         onKeyDown={handleKey}
@@ -158,15 +152,15 @@ export function CommentForm({
           {error}
         </Text>
       )}
-      {(onCancel || body.trim() !== '' || isSaving) && (
+      {(onCancel || body.trim() !== '' || pending) && (
         <div className="flex justify-end gap-1">
           {onCancel && (
-            <Button variant="quiet" size="compact-xs" disabled={isSaving} onClick={onCancel}>
+            <Button variant="quiet" size="compact-xs" disabled={pending} onClick={onCancel}>
               Cancel
             </Button>
           )}
-          <Button type="submit" size="compact-xs" disabled={body.trim() === '' || isSaving}>
-            {isSaving ? 'Saving…' : submitLabel}
+          <Button type="submit" size="compact-xs" disabled={body.trim() === '' || pending}>
+            {pending ? 'Saving…' : submitLabel}
           </Button>
         </div>
       )}
@@ -187,18 +181,7 @@ export interface ThreadCardProps {
 export function ThreadCard({ thread, isActive, agentMark, keptBy, onReply, onResolve }: ThreadCardProps) {
   const [wasActive, setWasActive] = useState(isActive)
   if (isActive && !wasActive) setWasActive(true)
-  const [isResolving, setIsResolving] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  async function resolve() {
-    setIsResolving(true)
-    setError(null)
-    try {
-      await onResolve?.()
-    } catch (failure) {
-      setError(errorText(failure, 'The thread was not resolved. Try again.'))
-    }
-    setIsResolving(false)
-  }
+  const { pending, error, run } = useAction()
   return (
     <div className="flex flex-col gap-2">
       {thread.comments.map((comment) => (
@@ -221,8 +204,8 @@ export function ThreadCard({ thread, isActive, agentMark, keptBy, onReply, onRes
           variant="quiet"
           size="compact-xs"
           icon={CheckCircle2}
-          disabled={isResolving}
-          onClick={() => void resolve()}
+          disabled={pending}
+          onClick={() => void run(onResolve, 'The thread was not resolved. Try again.')}
           className="-ms-1.5 self-start"
         >
           Resolve thread
