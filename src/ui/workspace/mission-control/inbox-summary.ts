@@ -1,6 +1,7 @@
 import { createParser } from 'eventsource-parser'
 import type { DesktopBridge } from '#bridge/operations.ts'
 import { isObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
 import { attentionDigestKey, type AttentionDigest } from './digest.ts'
 import { heuristicInboxSummary } from './digest-wording.ts'
 
@@ -78,12 +79,7 @@ export function readInboxSummaryStream(stream: string): string | null {
   let hasFailed = false
   const parser = createParser({
     onEvent({ event, data }) {
-      let value: unknown
-      try {
-        value = JSON.parse(data)
-      } catch {
-        return
-      }
+      const value = parseJson(data)
       if (!isObject(value)) return
       const type = value.type ?? event
       if (failureEvents.has(type)) hasFailed = true

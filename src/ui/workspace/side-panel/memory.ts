@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { isObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
 import { defaultInspectorView, type InspectorViewKey, parseInspectorView } from '#ui/agent/panel/views.ts'
 
 /** How the person left the side panel of one agent. */
@@ -21,12 +22,7 @@ function parseEntry<Tab extends string>(value: unknown, parseTab: ParseTab<Tab>)
 
 /** What is usable of the stored text, in its order. */
 export function parseSidePanelEntries<Tab extends string>(text: string, parseTab: ParseTab<Tab>): Entry<Tab>[] {
-  let list: unknown
-  try {
-    list = JSON.parse(text)
-  } catch {
-    return []
-  }
+  const list = parseJson(text)
   return Array.isArray(list) ? list.map((value) => parseEntry(value, parseTab)).filter((entry) => entry !== null) : []
 }
 

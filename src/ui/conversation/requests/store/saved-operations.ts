@@ -1,4 +1,5 @@
 import { hasOnlyMembers, isBoundedList, isIdentifier, isObject, type JsonObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
 import type { InteractionAnswer } from '#shared/records/interaction-response.ts'
 import { skillNameList } from '#shared/records/skill-bundle.ts'
 import type { InteractionSelection, SavedInteractionOperation } from './types.ts'
@@ -83,15 +84,6 @@ export function operationsKey(
   return JSON.stringify(['agent-interaction-v1', selection, viewerId, membershipId])
 }
 
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // Nobody can read it any more. The service refuses a second answer to the same request by itself.
-    return null
-  }
-}
-
 export function interactionStorage(
   openStorage: () => Storage | undefined,
   key: string,
@@ -105,7 +97,8 @@ export function interactionStorage(
   return {
     read() {
       const text = storage().getItem(key)
-      return text === null ? new Map() : readSavedInteractionOperations(parse(text), selection)
+      // Of a damaged text nothing is left. The service refuses a second answer to the same request by itself.
+      return text === null ? new Map() : readSavedInteractionOperations(parseJson(text), selection)
     },
     write(operations) {
       if (operations.size === 0) return storage().removeItem(key)
