@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { errorText, isAccessLost } from '#shared/api-error.ts'
 import { counted, formatCount } from '#ui/base/common/counted.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
@@ -42,18 +42,16 @@ function useRunUsage(window: UsageWindow) {
   const { api, call } = usePanelAgent()
   const [usage, setUsage] = useState<RunUsage | null>(null)
   const [error, setError] = useState<string | null>(null)
-  const latest = useRef<symbol | null>(null)
   useEffect(
     () =>
       pollWhileVisible(async (signal) => {
-        const read = (latest.current = Symbol(window))
         try {
           const answer = await api.conversations.runUsage({ ...call, window, signal })
-          if (signal.aborted || latest.current !== read) return
+          if (signal.aborted) return
           setUsage(answer)
           setError(null)
         } catch (failure) {
-          if (signal.aborted || latest.current !== read) return
+          if (signal.aborted) return
           // The figures of another period would pass for those of this one.
           setUsage((shown) => (shown?.window === window && !isAccessLost(failure) ? shown : null))
           setError(errorText(failure, 'Usage could not be loaded.'))

@@ -20,6 +20,3 @@ export const controlMotion =
 /** The fade and growth of a popup of the primitives library. */
 export const popupMotion =
   'origin-(--transform-origin) transition-[opacity,scale] duration-hover ease-ui-out data-starting-style:scale-97 data-starting-style:opacity-0 data-ending-style:scale-97 data-ending-style:opacity-0 motion-reduce:transition-none'
-
-/** Keeps logos that are drawn in black on nothing visible in the dark scheme. */
-export const darkSchemeInversion = 'dark:invert'
