@@ -1,5 +1,5 @@
 import { type ReactNode, type Ref, useRef } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { BrandMark } from '#ui/base/kit/brand-mark.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -34,11 +34,13 @@ const searchLabel = 'Search agents'
 export function NavigationHeader(props: NavigationHeaderProps) {
   const { platform, collapsed, search, onSearch, expand, titleBarSlot } = props
   const searchButton = useRef<HTMLButtonElement>(null)
+  const searchField = useRef<HTMLInputElement>(null)
   const openSearch = () => {
-    // The field takes the focus only from here, and a press in the last view has not brought it here.
-    searchButton.current?.focus()
-    expand()
-    onSearch('')
+    flushSync(() => {
+      expand()
+      onSearch('')
+    })
+    searchField.current?.focus()
   }
   const closeSearch = () => {
     onSearch(null)
@@ -54,11 +56,10 @@ export function NavigationHeader(props: NavigationHeaderProps) {
             <Icon icon={iconRegistry.Search} size="sm" />
           </InputGroupAddon>
           <InputGroupInput
+            ref={searchField}
             type="search"
             aria-label={searchLabel}
             placeholder="Search agents…"
-            // Not where the sidebar unfolds with a search that was left open.
-            autoFocus={document.activeElement?.getAttribute('aria-label') === searchLabel}
             value={search}
             onValueChange={onSearch}
             onKeyDown={(event) => {
