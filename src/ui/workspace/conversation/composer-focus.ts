@@ -1,4 +1,4 @@
-import { focusWhenReady, shownElement } from './focus-when-ready.ts'
+import { focusWhenReady, shownElement } from '#ui/base/common/focus-when-ready.ts'
 
 /** The accessible name of the composer's group. */
 export const composerLabel = 'Message composer'

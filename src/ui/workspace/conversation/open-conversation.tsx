@@ -4,7 +4,7 @@ import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useOpenLink } from '../side-panel/document-links.ts'
 import { focusComposer } from './composer-focus.ts'
-import { focusNow } from './focus-when-ready.ts'
+import { focusNow } from '#ui/base/common/focus-when-ready.ts'
 import { useShowConversation } from './use-show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 

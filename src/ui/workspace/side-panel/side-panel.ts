@@ -3,7 +3,7 @@ import { panelExit } from '#ui/agent/panel/panel-exit.ts'
 import { inspectorGroupOf, type InspectorViewKey, type RememberedViews } from '#ui/agent/panel/views.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
-import { focusWhenReady } from '../conversation/focus-when-ready.ts'
+import { focusWhenReady } from '#ui/base/common/focus-when-ready.ts'
 import { shownLocalAgentId, sidePanelKey } from '../scope.ts'
 import { closedPanel, type SidePanelState, type SidePanelStore } from './memory.ts'
 

@@ -7,6 +7,7 @@ import {
   readLocalCommand,
 } from '#shared/local-agents/records.ts'
 import { listOf } from '#shared/readers.ts'
+import { focusWhenReady } from '#ui/base/common/focus-when-ready.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { PillTrigger } from '#ui/base/kit/pill-trigger.tsx'
@@ -80,19 +81,9 @@ export function LocalComposer({ client, conversation, composer, peers, access, b
     void write({ draft: text })
   }
 
-  /**
-   * Gives the focus back to the field, which takes it only some frames after it was locked. Whoever has left what was
-   * `pressed` stays where they are.
-   */
-  function writeOn(pressed: Element | null, frames = 60): void {
-    requestAnimationFrame(() => {
-      const { activeElement } = document
-      if (activeElement !== document.body && activeElement !== pressed) return
-      const target = box.current?.focusTarget()
-      if (target) target.focus()
-      else if (frames > 0) writeOn(pressed, frames - 1)
-    })
-  }
+  /** Gives the focus back to the field, which may still be locked. Whoever has left what was `pressed` stays there. */
+  const writeOn = (pressed: Element | null) =>
+    focusWhenReady(pressed ?? document.body, () => box.current?.focusTarget() ?? null)
 
   async function send() {
     isDue.current = !state.isReady

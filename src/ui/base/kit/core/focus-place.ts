@@ -1,7 +1,8 @@
 let borrower: Element | null = null
 
-/** Whether an element has the focus only because what had it is gone, and not because the person went there. */
-export const isLeftWithFocus = (focused: Element): boolean => focused === borrower
+/** Whether nothing has the focus, or only what was left with it when something else had gone. */
+export const isFocusFree = ({ activeElement, body }: Document): boolean =>
+  activeElement === null || activeElement === body || activeElement === borrower
 
 /** Also takes what usually has no focus, for this once, and without a sign that something could be pressed. */
 export function focusPlace(place: HTMLElement): void {

@@ -1,4 +1,4 @@
-import { focusPlace, isLeftWithFocus } from '#ui/base/kit/core/focus-place.ts'
+import { focusPlace, isFocusFree } from '../kit/core/focus-place.ts'
 
 const patienceMs = 4000
 
@@ -20,8 +20,7 @@ export function focusWhenReady(anchor: Element, findTarget: () => HTMLElement | 
   function follow(): void {
     const { activeElement } = page
     if (focused?.isConnected && activeElement !== focused) return stop()
-    const isFree = activeElement === null || activeElement === page.body || isLeftWithFocus(activeElement)
-    if (!isFree && activeElement !== anchor && activeElement !== focused) return stop()
+    if (!isFocusFree(page) && activeElement !== anchor && activeElement !== focused) return stop()
     const target = findTarget()
     if (!target) return
     if (target !== activeElement) target.focus()
