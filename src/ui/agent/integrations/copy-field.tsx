@@ -4,7 +4,7 @@ import { IconButton } from '#ui/base/kit/button.tsx'
 import { Check, Copy } from '#ui/base/kit/icons/registry.ts'
 import { Label } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText } from '#ui/base/kit/text.tsx'
 
 const copiedMs = 1500
 
@@ -53,11 +53,7 @@ export function CopyField({ label, value }: { label: string; value: string }) {
           onClick={() => void copy(value)}
         />
       </div>
-      {hasFailed && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          Could not copy. Select the URL and copy it yourself.
-        </Text>
-      )}
+      {hasFailed && <FailureText>Could not copy. Select the URL and copy it yourself.</FailureText>}
     </div>
   )
 }

@@ -14,7 +14,7 @@ import {
 } from '#ui/base/kit/dialog.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { LocalAgentClient } from '#ui/state/local-agents/client.ts'
 import { longestDraft } from '#ui/state/local-agents/composer-store.ts'
@@ -117,11 +117,7 @@ function ConversationForm(props: Omit<LocalConversationCreateDialogProps, 'open'
             </Field>
           </>
         )}
-        {problem && (
-          <Text as="p" role="alert" tone="danger" breakWords>
-            {problem}
-          </Text>
-        )}
+        <FailureText size="md">{problem}</FailureText>
       </DialogBody>
       <DialogFooter>
         <DialogClose

@@ -2,7 +2,7 @@ import { errorText } from '#shared/api-error.ts'
 import { useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText } from '#ui/base/kit/text.tsx'
 import type { PlanRejection } from '#ui/state/delivery/types.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 
@@ -43,11 +43,7 @@ export function PlanRejectionNotice({ rejection }: { rejection: PlanRejection })
       description={explain(rejection)}
       className="pointer-events-auto shadow-popover-faint"
     >
-      {failure?.rejection === rejection && (
-        <Text as="p" role="alert" tone="danger" breakWords>
-          {failure.message}
-        </Text>
-      )}
+      {failure?.rejection === rejection && <FailureText size="md">{failure.message}</FailureText>}
       <div className="flex flex-wrap gap-2 pt-1.5 empty:hidden">
         {isDisconnected && (
           <Button

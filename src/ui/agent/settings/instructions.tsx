@@ -5,7 +5,7 @@ import { useHeldText } from '#ui/base/common/use-held-text.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
-import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { FailureText, Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
@@ -153,11 +153,7 @@ export function AgentInstructionsForm({
           Only this agent’s managers can change its instructions.
         </Text>
       )}
-      {error && theirs === undefined && (
-        <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-          {error}
-        </Text>
-      )}
+      {error && theirs === undefined && <FailureText>{error}</FailureText>}
       {(dirty || pending || saved) && (
         <div className="flex items-center justify-end gap-2">
           {saved && !dirty && (

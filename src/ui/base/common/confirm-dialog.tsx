@@ -12,7 +12,7 @@ import {
   AlertDialogTrigger,
 } from '../kit/alert-dialog.tsx'
 import { Button } from '../kit/button.tsx'
-import { Text } from '../kit/text.tsx'
+import { FailureText } from '../kit/text.tsx'
 
 export interface ConfirmDialogProps {
   title: ReactNode
@@ -95,11 +95,7 @@ export function ConfirmDialog({
         {(children || error) && (
           <AlertDialogBody>
             {children}
-            {error && (
-              <Text as="p" role="alert" tone="danger" breakWords>
-                {error}
-              </Text>
-            )}
+            <FailureText size="md">{error}</FailureText>
           </AlertDialogBody>
         )}
         <AlertDialogFooter>

@@ -90,6 +90,18 @@ export function Text<Tag extends ElementType = 'span'>({
   )
 }
 
+export interface FailureTextProps extends Pick<OwnTextProps, 'size' | 'className'> {
+  children: string | null | undefined
+}
+
+/** What went wrong, also where it is one long word. Without a text there is nothing. */
+export const FailureText = ({ children, size = 'sm', className }: FailureTextProps) =>
+  children ? (
+    <Text as="p" role="alert" tone="danger" size={size} breakWords className={className}>
+      {children}
+    </Text>
+  ) : null
+
 const headings = {
   1: { tag: 'h1', size: 'xxl' },
   2: { tag: 'h2', size: 'xl' },

@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react'
 import type { RosterPlacement } from '#ui/state/api/api-client.ts'
 import type { AvatarAgent } from '#ui/base/avatars/agent-avatar.tsx'
 import { lateCode } from '#ui/base/common/late-code.ts'
-import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
+import { FailureText, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { reorderRoster } from '#ui/state/cache/roster-moves.ts'
 import type { MenuAgent, RosterActions } from './actions-menu.tsx'
 import { dropMove } from './drop-move.ts'
@@ -84,11 +84,7 @@ export function RosterSortable<Item extends RosterItem>({
 
   return (
     <>
-      {error && (
-        <Text as="p" role="alert" size="sm" tone="danger" className="px-2.5 py-1.5 text-pretty">
-          {error}
-        </Text>
-      )}
+      <FailureText className="px-2.5 py-1.5 text-pretty">{error}</FailureText>
       <ul
         ref={list}
         aria-label={label}

@@ -4,7 +4,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
 import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useLoadState, useRow } from '#ui/state/cache/use-collection.ts'
 import { type CustomMcpBody, emptyMcpBody, type McpAuthMode, mcpDraftOf } from './mcp-draft.ts'
@@ -112,15 +112,9 @@ export function AddMcpServerForm({
       <Text as="p" size="sm" tone="muted">
         Complete authentication in your browser. Credentials stay with the hosted connection.
       </Text>
-      {saveError && (
-        <Text as="p" role="alert" tone="danger">
-          {saveError}
-        </Text>
-      )}
+      <FailureText size="md">{saveError}</FailureText>
       {error !== null && (
-        <Text as="p" role="alert" tone="danger" breakWords>
-          {errorText(error, 'Could not connect the MCP server. Try again.')}
-        </Text>
+        <FailureText size="md">{errorText(error, 'Could not connect the MCP server. Try again.')}</FailureText>
       )}
       {added !== null && (
         <Text as="p" role="status" size="sm" breakWords>

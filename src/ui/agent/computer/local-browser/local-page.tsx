@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { BrowserPage } from '#bridge/records.ts'
 import { errorText } from '#shared/api-error.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText } from '#ui/base/kit/text.tsx'
 import type { NativePageOptions } from './native-page.ts'
 import { PageToolbar } from './page-toolbar.tsx'
 import { useNativePage } from './use-native-page.ts'
@@ -56,11 +56,9 @@ export function LocalPage({ onPage, renderHome, ...options }: LocalPageProps) {
         onOpenExternal={openExternal}
         onLeave={leaveToolbar}
       />
-      {problem && (
-        <Text as="p" role="alert" tone="danger" className="px-4 pt-2">
-          {problem}
-        </Text>
-      )}
+      <FailureText size="md" className="px-4 pt-2">
+        {problem}
+      </FailureText>
       <div ref={area} className="mx-2 mt-2 mb-2 min-h-0 flex-1">
         {page.url === '' && (
           <Home render={renderHome} navigate={navigate} focusAddress={() => address.current?.focus()} />

@@ -4,7 +4,7 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Input } from '#ui/base/kit/input.tsx'
 import { Popover, PopoverPopup, PopoverTitle, PopoverTrigger } from '#ui/base/kit/popover.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { BrowserExtension, RemoteBrowserClient } from './client/snapshot.ts'
 import { maxPinnedExtensions, pinnedExtensions, prunePins, togglePin } from './extension-pins.ts'
 import { extensionStoreUrl } from './extension-store.ts'
@@ -116,11 +116,7 @@ export function RemoteExtensionsMenu({ client, container, pins, onOpenDesktop }:
               />
             )}
           </div>
-          {error && (
-            <Text as="p" role="alert" tone="danger" size="sm" breakWords>
-              {error}
-            </Text>
-          )}
+          <FailureText>{error}</FailureText>
           {isForm ? (
             <FolderForm client={client} canLoad={isReady && !isBusy} onLoaded={() => setIsForm(false)} />
           ) : (

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { ComputerConnection } from '#ui/state/api/agent-computer-records.ts'
 import { connectScreen, type ScreenConnection, type ScreenStatus } from './screen-connection.ts'
 
@@ -102,9 +102,7 @@ export function DesktopScreen({ connection, resizeSession, status, onStatus, onL
         )}
       </div>
       {hasRefused && (
-        <Text as="p" role="alert" tone="danger" size="sm" className="px-2 pt-2">
-          This computer can’t paste some of those characters.
-        </Text>
+        <FailureText className="px-2 pt-2">This computer can’t paste some of those characters.</FailureText>
       )}
     </div>
   )

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { ThreadWorkspace, ThreadWorkspacesPage } from '#ui/state/api/agent-computer-records.ts'
 import { mergeById } from '#ui/state/api/merge-by-id.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
@@ -57,11 +57,7 @@ export function ThreadWorkspacesPanel({ organizationId, agentId }: { organizatio
       <Button variant="outline" size="compact" busy={isLoading} onClick={() => void load()}>
         {page ? 'Refresh thread workspaces' : 'Thread workspaces'}
       </Button>
-      {error && (
-        <Text as="p" role="alert" tone="danger" size="sm">
-          {error}
-        </Text>
-      )}
+      <FailureText>{error}</FailureText>
       {page && (
         <>
           <Text as="p">

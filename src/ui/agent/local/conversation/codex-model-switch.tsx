@@ -3,7 +3,7 @@ import type { LocalConversationRecord } from '#shared/local-agents/records.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { PillTrigger } from '#ui/base/kit/pill-trigger.tsx'
 import { Popover, PopoverPopup, PopoverTrigger } from '#ui/base/kit/popover.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText } from '#ui/base/kit/text.tsx'
 import { type LocalAgentClient, tell } from '#ui/state/local-agents/client.ts'
 import { localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
 import { LocalRuntimeModelField } from '../settings/runtime-model-field.tsx'
@@ -52,11 +52,7 @@ export function CodexModelSwitch({ client, conversation, models, disabled }: Cod
           disabled={disabled || change.pending}
           onModel={(id, name) => void choose(id, name)}
         />
-        {change.error && (
-          <Text as="p" role="alert" size="sm" tone="danger">
-            {change.error}
-          </Text>
-        )}
+        <FailureText>{change.error}</FailureText>
       </PopoverPopup>
     </Popover>
   )

@@ -7,7 +7,7 @@ import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select, type SelectOption } from '#ui/base/kit/select.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { ask, type LocalAgentClient, tell } from '#ui/state/local-agents/client.ts'
 import { CodexInferenceConnect } from './codex-connect.tsx'
 import { EndpointForm } from './endpoint-form.tsx'
@@ -140,11 +140,7 @@ export function InferenceConnectionPicker({
       )}
       {provider === 'codex' && <CodexInferenceConnect {...form} />}
       {provider === 'quillmar' && <HostedInferenceConnect {...form} />}
-      {error && (
-        <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-          {error}
-        </Text>
-      )}
+      <FailureText>{error}</FailureText>
     </>
   )
 }

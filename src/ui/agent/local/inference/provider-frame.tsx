@@ -1,6 +1,6 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText } from '#ui/base/kit/text.tsx'
 
 export interface ProviderFrameProps {
   error: string | null
@@ -27,11 +27,7 @@ export function ProviderFrame({ onConnect, onCancel, ...props }: ProviderFramePr
   return (
     <div role="group" onKeyDown={onKeyDown} className="flex flex-col gap-3 border-s-2 border-line ps-3.5">
       {children}
-      {error && (
-        <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-          {error}
-        </Text>
-      )}
+      <FailureText>{error}</FailureText>
       <div className="flex items-center gap-1">
         {onConnect && (
           <Button variant="outline" size="compact" busy={isBusy} disabled={!canConnect} onClick={onConnect}>

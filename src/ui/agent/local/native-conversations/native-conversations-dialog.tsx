@@ -16,7 +16,7 @@ import {
 } from '#ui/base/kit/dialog.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 
 export type NativeConversationUse = 'importNative' | 'adoptNative'
 
@@ -110,11 +110,7 @@ export function NativeConversationsDialog({ discover, open, onOpened }: NativeCo
               />
             </Field>
           )}
-          {error && (
-            <Text as="p" role="alert" tone="danger" breakWords>
-              {error}
-            </Text>
-          )}
+          <FailureText size="md">{error}</FailureText>
         </DialogBody>
         {found.length > 0 && (
           <DialogFooter>

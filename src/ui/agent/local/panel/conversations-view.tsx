@@ -4,7 +4,7 @@ import { listOf } from '#shared/readers.ts'
 import { PanelRow, panelListClasses } from '#ui/base/common/panel-row.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { ask, type LocalAgentClient } from '#ui/state/local-agents/client.ts'
 import { conversationLabels, type LocalConversationsStore } from '#ui/state/local-agents/conversations-store.ts'
 import { isSameRuntime, localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
@@ -71,11 +71,7 @@ export function LocalConversationsView({ client, agent, conversations, onOpened 
             Bring context to {localRuntimeNames[agent.runtime.kind]}
           </Button>
         )}
-        {error && (
-          <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-            {error}
-          </Text>
-        )}
+        <FailureText>{error}</FailureText>
       </section>
     </ScrollArea>
   )

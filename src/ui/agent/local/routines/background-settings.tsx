@@ -8,7 +8,7 @@ import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Switch } from '#ui/base/kit/switch.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { ask, type LocalAgentClient, tell } from '#ui/state/local-agents/client.ts'
 import { createReading } from '../reading.ts'
 
@@ -121,11 +121,7 @@ export function BackgroundOperationSettings({ client, conversation }: Background
           ? 'This conversation uses Quillmar inference and needs Desktop open and signed in to run.'
           : 'Routines run while this computer is awake.'}
       </Text>
-      {problem && (
-        <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-          {problem}
-        </Text>
-      )}
+      <FailureText>{problem}</FailureText>
     </div>
   )
 }

@@ -6,7 +6,7 @@ import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
 import { LocalAgentFields } from './agent-fields.tsx'
 import { longestName, useAgentDraft } from './use-agent-draft.ts'
@@ -69,11 +69,7 @@ export function LocalAgentSettingsForm({
           setFieldError(next)
         }}
       />
-      {problem && (
-        <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-          {problem}
-        </Text>
-      )}
+      <FailureText>{problem}</FailureText>
       <Text as="p" size="sm" tone="muted" className="text-pretty">
         New conversations use these settings. You can bring context from an existing conversation.
       </Text>

@@ -12,7 +12,7 @@ import {
   DialogTitle,
   DialogTrigger,
 } from '#ui/base/kit/dialog.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { ask, type LocalAgentClient, tell } from '#ui/state/local-agents/client.ts'
 import { chooseFolder } from './folder-field.tsx'
 
@@ -92,11 +92,7 @@ function ProjectFoldersEditor({ client, onClose }: { client: LocalAgentClient; o
             ))}
           </ul>
         )}
-        {problem && (
-          <Text as="p" role="alert" tone="danger" breakWords>
-            {problem}
-          </Text>
-        )}
+        <FailureText size="md">{problem}</FailureText>
       </DialogBody>
       <DialogFooter>
         <Button variant="outline" disabled={!folders || pending} onClick={() => void add()} className="me-auto">

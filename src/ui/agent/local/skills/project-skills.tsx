@@ -4,7 +4,7 @@ import { type LocalCommand, type LocalConversationRecord, readLocalCommand } fro
 import { listOf } from '#shared/readers.ts'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { SettingsList, SettingsSection } from '#ui/base/kit/settings-layout.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { ask, type LocalAgentClient } from '#ui/state/local-agents/client.ts'
 
 export interface ProjectSkillsProps {
@@ -42,11 +42,7 @@ function ProjectSkillsList({ client, conversation: { id, runtime } }: ProjectSki
   }, [client, id])
 
   if (error) {
-    return (
-      <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-        {error}
-      </Text>
-    )
+    return <FailureText>{error}</FailureText>
   }
   if (!commands) {
     return (

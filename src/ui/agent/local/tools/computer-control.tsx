@@ -1,7 +1,6 @@
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
-import { Problem } from './tool-parts.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { ComputerControl } from './use-computer-control.ts'
 
 const texts = new Map([
@@ -44,7 +43,7 @@ export function ComputerControlRow({ computer, isChangingFile }: ComputerControl
           {description}
         </Text>
       )}
-      {error && <Problem>{error}</Problem>}
+      <FailureText>{error}</FailureText>
       {state === 'permission-required' && pageBridge.requestLocalComputerPermission && (
         <div className="flex flex-wrap gap-1">
           <Button variant="outline" size="compact" onClick={() => void computer.allow('accessibility')}>

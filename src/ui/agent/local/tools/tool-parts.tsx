@@ -2,14 +2,8 @@ import type { ReactNode } from 'react'
 import type { OpenClawServer } from '#shared/local-agents/records.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { Tools } from './use-tools.ts'
-
-export const Problem = ({ children }: { children: string }) => (
-  <Text as="p" role="alert" size="sm" tone="danger" breakWords>
-    {children}
-  </Text>
-)
 
 export const ConfigurationPath = ({ configuration }: Pick<Tools, 'configuration'>) =>
   configuration && (
@@ -57,15 +51,15 @@ export function ToolsState({ tools, signInError }: { tools: Tools; signInError?:
   const { fileError, isChecking, reportError, report } = tools
   return (
     <>
-      {signInError && <Problem>{signInError}</Problem>}
-      {fileError && <Problem>{fileError}</Problem>}
+      <FailureText>{signInError}</FailureText>
+      <FailureText>{fileError}</FailureText>
       {isChecking && (
         <Text as="p" role="status" size="sm" tone="muted">
           Checking tools…
         </Text>
       )}
-      {reportError && <Problem>{reportError}</Problem>}
-      {report?.mcpIssue && <Problem>{report.mcpIssue}</Problem>}
+      <FailureText>{reportError}</FailureText>
+      <FailureText>{report?.mcpIssue}</FailureText>
     </>
   )
 }

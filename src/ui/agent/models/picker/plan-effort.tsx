@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { type PlanProvider, sourceNames } from '../providers.ts'
 import type { PlanControl } from '../plans/use-plan-control.ts'
 import { createSaveQueue } from '../save-queue.ts'
@@ -53,11 +53,7 @@ export function PlanEffort({ provider, plans: { data, pending, controller }, dis
           if (!pending || queue.isBusy) queue.request({ model: model.id, level })
         }}
       />
-      {hasFailed && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          Couldn’t change the plan. Try again.
-        </Text>
-      )}
+      {hasFailed && <FailureText>Couldn’t change the plan. Try again.</FailureText>}
     </>
   )
 }

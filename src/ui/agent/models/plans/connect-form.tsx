@@ -5,7 +5,7 @@ import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { planNames, type PlanProvider } from '../providers.ts'
 import { CopyButton } from './copy-button.tsx'
 
@@ -82,11 +82,7 @@ function ClaudeForm({ disabled, onSave }: { disabled: boolean; onSave: ConnectFo
           </Text>
           <CopyButton text={command} label="Copy" onFailure={() => setHasCopyFailed(true)} />
         </div>
-        {hasCopyFailed && (
-          <Text as="p" role="alert" size="sm" tone="danger">
-            Could not copy. Select the command and copy it manually.
-          </Text>
-        )}
+        {hasCopyFailed && <FailureText>Could not copy. Select the command and copy it manually.</FailureText>}
       </div>
       <Text as="p" tone="muted">
         Finish sign-in in your browser, then paste the generated token below.

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { SubscriptionState } from '#ui/state/api/records.ts'
 import { ModelMakerLogo } from '../maker-logo.tsx'
 import { planNames, type PlanProvider } from '../providers.ts'
@@ -79,11 +79,7 @@ function MakePrivateConfirm({ plans: { pending, error, makePrivate }, onCancel, 
       <Text as="p" tone="muted" className="text-pretty">
         Teammates and people with individual access will lose access. You keep the agent, its history and settings.
       </Text>
-      {error && (
-        <Text as="p" role="alert" tone="danger" breakWords>
-          {error}
-        </Text>
-      )}
+      <FailureText size="md">{error}</FailureText>
       <div className="flex flex-wrap justify-center gap-2">
         <Button ref={cancelButton} variant="outline" size="compact" disabled={pending} onClick={onCancel}>
           Cancel

@@ -4,7 +4,7 @@ import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { SignInStep, SubscriptionAction, SubscriptionLogin } from '#ui/state/api/records.ts'
 import { CopyButton } from './copy-button.tsx'
 
@@ -86,11 +86,7 @@ function Content({ login, disabled, onAction }: SignInStepsProps) {
           </div>
         </>
       )}
-      {failure && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          {failure}
-        </Text>
-      )}
+      <FailureText>{failure}</FailureText>
       <div className="flex flex-wrap gap-2">
         {step?.external_url && (
           <Button variant="primary" size="compact" onClick={() => void openPage(step.external_url!)}>

@@ -2,7 +2,7 @@ import { counted } from '#ui/base/common/counted.ts'
 import { saveFile } from '#ui/base/common/save-file.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { RelayAttachment, RelayMessage } from '#ui/state/api/relay-page.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
 
@@ -64,11 +64,7 @@ function RelayAttachmentRow({ attachment: { file_id, filename, size_bytes } }: {
           {pending ? 'Downloading…' : 'Download'}
         </Button>
       </div>
-      {error && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          {error}
-        </Text>
-      )}
+      <FailureText>{error}</FailureText>
     </div>
   )
 }

@@ -5,7 +5,7 @@ import { Combobox, ComboboxInput, ComboboxItem, ComboboxList } from '#ui/base/ki
 import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
 import { Icon, type IconSource } from '#ui/base/kit/icon.tsx'
 import { Folder, FolderCode, X } from '#ui/base/kit/icons/registry.ts'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { ComputeDevice } from '#ui/state/api/compute-records.ts'
 import { homeShortPath, joinPath, lastSegment, matchesTyped, splitTypedPath, withSeparator } from '../places/paths.ts'
@@ -202,9 +202,7 @@ export function FolderPathPicker({
         ))}
       </ComboboxList>
       {removalError !== null ? (
-        <Text as="p" role="alert" size="sm" tone="danger" className="pt-1">
-          {removalError}
-        </Text>
+        <FailureText className="pt-1">{removalError}</FailureText>
       ) : (
         <Text as="p" role="status" size="sm" tone="muted" className="pt-1 empty:hidden">
           {listing?.state === 'loading' && 'Looking for folders…'}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { Collapsible } from '#ui/base/kit/collapsible.tsx'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import '../workflows.css'
 
 /** Output and commands: wraps, and scrolls when it is long. */
@@ -29,12 +29,9 @@ export const ErrorBlock = ({ text }: { text: string }) => (
 )
 
 /** Says why something that the person did has failed. */
-export const FailureLine = ({ text }: { text: string | null }) =>
-  text && (
-    <Text as="p" role="alert" tone="danger" breakWords className="text-ui-compact">
-      {text}
-    </Text>
-  )
+export const FailureLine = ({ text }: { text: string | null }) => (
+  <FailureText className="text-ui-compact">{text}</FailureText>
+)
 
 /** Something that few people want to read. */
 export function Fold({ label, children }: { label: string; children: ReactNode }) {

@@ -4,7 +4,7 @@ import { Button } from '../../kit/button.tsx'
 import { Field, FieldDescription, FieldGroup, FieldTitle } from '../../kit/field.tsx'
 import { SegmentedControl, type SegmentOption } from '../../kit/segmented-control.tsx'
 import { Switch } from '../../kit/switch.tsx'
-import { Text } from '../../kit/text.tsx'
+import { FailureText, Text } from '../../kit/text.tsx'
 import { contrastRatio, textContrast } from '../colour.ts'
 import { appearanceStore, useAppearance, useNativeAppearanceError } from '../page-appearance.ts'
 import type { AppearanceMode } from '../preferences.ts'
@@ -103,11 +103,7 @@ export function AppearanceSettings() {
         <SaveThemeForm onResult={setSaveError} />
       </FieldGroup>
 
-      {alert && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          {alert}
-        </Text>
-      )}
+      <FailureText>{alert}</FailureText>
 
       <div className="flex items-center justify-between gap-3 border-t pt-4">
         <Text tone="muted" truncate>

@@ -5,7 +5,7 @@ import { useAction } from '#ui/base/common/use-action.ts'
 import { Avatar } from '#ui/base/kit/avatar.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Bot, Check, CheckCircle2, X } from '#ui/base/kit/icons/registry.ts'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { Suggestion } from '../markup/suggestions.ts'
 import { commentTime, type CommentThread, shortQuote, type ThreadComment } from './threads.ts'
@@ -147,11 +147,7 @@ export function CommentForm({
         onKeyDown={handleKey}
         className="px-2.5 py-1 text-ui-compact"
       />
-      {error && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          {error}
-        </Text>
-      )}
+      <FailureText>{error}</FailureText>
       {(onCancel || body.trim() !== '' || pending) && (
         <div className="flex justify-end gap-1">
           {onCancel && (
@@ -211,11 +207,7 @@ export function ThreadCard({ thread, isActive, agentMark, keptBy, onReply, onRes
           Resolve thread
         </Button>
       )}
-      {error && (
-        <Text as="p" role="alert" size="sm" tone="danger">
-          {error}
-        </Text>
-      )}
+      <FailureText>{error}</FailureText>
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Combobox, ComboboxInput, ComboboxItem, ComboboxList, ComboboxPopup } from '#ui/base/kit/combobox.tsx'
 import { RefreshCw } from '#ui/base/kit/icons/registry.ts'
-import { Text } from '#ui/base/kit/text.tsx'
+import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import { checked, type SlackChannel, slackChannelsPage } from '#ui/state/api/channel-records.ts'
 import { usePanelAgent } from '../../../panel/use-panel-agent.ts'
 import { createChannelSearch } from './channel-search.ts'
@@ -50,9 +50,7 @@ export function ChannelPicker({ value, kind, emptyText, disabled, onChange }: Ch
   }
   const failure = error && (
     <div className="flex flex-col items-start gap-1.5 px-2 py-1.5">
-      <Text as="p" role="alert" size="sm" tone="danger" className="text-pretty">
-        {error}
-      </Text>
+      <FailureText className="text-pretty">{error}</FailureText>
       <Button
         variant="outline"
         size="compact"
