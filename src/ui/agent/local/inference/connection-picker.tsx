@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import { useState } from 'react'
 import { type InferenceConnection, readInferenceConnection } from '#shared/local-agents/records.ts'
 import { listOf } from '#shared/readers.ts'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { useRecordControl } from '#ui/base/common/record-control.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
 import { Select, type SelectOption } from '#ui/base/kit/select.tsx'
@@ -45,24 +45,21 @@ export function InferenceConnectionPicker({
   onSelect,
   onConnecting,
 }: InferenceConnectionPickerProps) {
-  const [connections, setConnections] = useState<readonly InferenceConnection[] | null>(null)
-  const [error, setError] = useState<string | null>(null)
+  const {
+    data: connections,
+    error,
+    control,
+  } = useRecordControl(
+    () => ask(client, 'inference', undefined, listOf(readInferenceConnection)),
+    'The inference connections could not be read.',
+  )
   const [provider, setProvider] = useState<Provider | null>(null)
   const [isConnecting, setIsConnecting] = useState(false)
-  useEffect(() => {
-    let isClosed = false
-    ask(client, 'inference', undefined, listOf(readInferenceConnection)).then(
-      (list) => !isClosed && setConnections(list),
-      (reason: unknown) => !isClosed && setError(errorText(reason, 'The inference connections could not be read.')),
-    )
-    return () => {
-      isClosed = true
-    }
-  }, [client])
 
   const connection = connections?.find(({ id }) => id === selected)
+  const without = (id: string) => (control.getSnapshot().data ?? []).filter((each) => each.id !== id)
   const add = (added: InferenceConnection) => {
-    setConnections((held) => [...(held ?? []).filter(({ id }) => id !== added.id), added])
+    control.replace([...without(added.id), added])
     setProvider(null)
     onSelect(added)
     focusField(connectionFieldId)
@@ -112,7 +109,7 @@ export function InferenceConnectionPicker({
             }
             onConfirm={async () => {
               await tell(client, 'removeInference', { id: connection.id })
-              setConnections((held) => (held ?? []).filter(({ id }) => id !== connection.id))
+              control.replace(without(connection.id))
               onSelect(null)
               focusField(providerFieldId)
             }}

@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
+import { useState } from 'react'
 import { filledText, listOf } from '#shared/readers.ts'
+import { useRecordControl } from '#ui/base/common/record-control.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
@@ -39,30 +39,25 @@ export function ProjectFoldersDialog({ client }: { client: LocalAgentClient }) {
 }
 
 function ProjectFoldersEditor({ client, onClose }: { client: LocalAgentClient; onClose: () => void }) {
-  const [folders, setFolders] = useState<readonly string[] | null>(null)
-  const [readError, setReadError] = useState<string | null>(null)
+  const {
+    data: folders,
+    control,
+    ...reading
+  } = useRecordControl(
+    () => ask(client, 'projects', undefined, listOf(filledText)),
+    'The project folders could not be read.',
+  )
   const { pending, error, run } = useAction()
-  useEffect(() => {
-    let isClosed = false
-    ask(client, 'projects', undefined, listOf(filledText)).then(
-      (read) => !isClosed && setFolders(read),
-      (reason: unknown) => !isClosed && setReadError(errorText(reason, 'The project folders could not be read.')),
-    )
-    return () => {
-      isClosed = true
-    }
-  }, [client])
 
   const add = () =>
     run(async () => {
       const chosen = await chooseFolder()
-      if (chosen !== null) setFolders((held) => [...new Set([...(held ?? []), chosen])])
+      if (chosen !== null) control.replace([...new Set([...(control.getSnapshot().data ?? []), chosen])])
     }, 'Could not open folders.')
   async function save() {
     if (!folders) return
     if (await run(() => tell(client, 'saveProjects', { folders }), 'The project folders could not be saved.')) onClose()
   }
-  const problem = error ?? readError
   return (
     <>
       <DialogBody>
@@ -84,7 +79,7 @@ function ProjectFoldersEditor({ client, onClose }: { client: LocalAgentClient; o
                   size="compact"
                   aria-label={`Remove ${folder}`}
                   disabled={pending}
-                  onClick={() => setFolders(folders.filter((each) => each !== folder))}
+                  onClick={() => control.replace(folders.filter((each) => each !== folder))}
                 >
                   Remove
                 </Button>
@@ -92,7 +87,7 @@ function ProjectFoldersEditor({ client, onClose }: { client: LocalAgentClient; o
             ))}
           </ul>
         )}
-        <FailureText size="md">{problem}</FailureText>
+        <FailureText size="md">{error ?? reading.error}</FailureText>
       </DialogBody>
       <DialogFooter>
         <Button variant="outline" disabled={!folders || pending} onClick={() => void add()} className="me-auto">

@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
-import { type LocalCommand, type LocalConversationRecord, readLocalCommand } from '#shared/local-agents/records.ts'
+import { type LocalConversationRecord, readLocalCommand } from '#shared/local-agents/records.ts'
 import { listOf } from '#shared/readers.ts'
+import { useRecordControl } from '#ui/base/common/record-control.ts'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { SettingsList, SettingsSection } from '#ui/base/kit/settings-layout.tsx'
 import { FailureText, Text } from '#ui/base/kit/text.tsx'
@@ -28,22 +27,11 @@ interface ProjectSkillsListProps {
 }
 
 function ProjectSkillsList({ client, conversation: { id, runtime } }: ProjectSkillsListProps) {
-  const [commands, setCommands] = useState<readonly LocalCommand[] | null>(null)
-  const [error, setError] = useState<string | null>(null)
-  useEffect(() => {
-    let isClosed = false
-    ask(client, 'commands', { threadId: id }, listOf(readLocalCommand)).then(
-      (found) => !isClosed && setCommands(found),
-      (reason: unknown) => !isClosed && setError(errorText(reason, 'The project skills could not be read.')),
-    )
-    return () => {
-      isClosed = true
-    }
-  }, [client, id])
-
-  if (error) {
-    return <FailureText>{error}</FailureText>
-  }
+  const { data: commands, error } = useRecordControl(
+    () => ask(client, 'commands', { threadId: id }, listOf(readLocalCommand)),
+    'The project skills could not be read.',
+  )
+  if (error) return <FailureText>{error}</FailureText>
   if (!commands) {
     return (
       <Text as="p" role="status" size="sm" tone="muted">
