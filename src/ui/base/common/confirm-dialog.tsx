@@ -1,5 +1,4 @@
 import { type ReactElement, type ReactNode, useRef, useState } from 'react'
-import { errorText } from '#shared/api-error.ts'
 import {
   AlertDialog,
   AlertDialogBody,
@@ -13,6 +12,7 @@ import {
 } from '../kit/alert-dialog.tsx'
 import { Button } from '../kit/button.tsx'
 import { FailureText } from '../kit/text.tsx'
+import { useAction } from './use-action.ts'
 
 export interface ConfirmDialogProps {
   title: ReactNode
@@ -51,40 +51,25 @@ export function ConfirmDialog({
   children,
 }: ConfirmDialogProps) {
   const [ownOpen, setOwnOpen] = useState(defaultOpen)
-  const [pending, setPending] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const isRunning = useRef(false)
+  const { pending, error, clearError, run } = useAction()
   const cancelButton = useRef<HTMLButtonElement>(null)
 
   const setOpen = (open: boolean) => {
-    if (isRunning.current) return
     setOwnOpen(open)
     onOpenChange?.(open)
   }
-
-  const confirm = async () => {
-    if (isRunning.current) return
-    isRunning.current = true
-    setPending(true)
-    setError(null)
-    let failure: string | null = null
-    try {
+  const confirm = () =>
+    run(async () => {
       await onConfirm()
-    } catch (thrown) {
-      failure = errorText(thrown, fallbackError)
-    }
-    isRunning.current = false
-    setPending(false)
-    if (failure === null) setOpen(false)
-    else setError(failure)
-  }
+      setOpen(false)
+    }, fallbackError)
 
   return (
     <AlertDialog
       open={givenOpen ?? ownOpen}
-      onOpenChange={setOpen}
+      onOpenChange={(open) => pending || setOpen(open)}
       // Here, since whoever gives `open` opens the dialog without asking it.
-      onOpenChangeComplete={(open) => !open && setError(null)}
+      onOpenChangeComplete={(open) => open || clearError()}
     >
       {trigger && <AlertDialogTrigger render={trigger} />}
       <AlertDialogContent backdrop="always" initialFocus={tone === 'danger' ? cancelButton : undefined}>

@@ -5,8 +5,8 @@ export interface Action {
   readonly pending: boolean
   readonly error: string | null
   clearError(): void
-  /** Does nothing while another one runs. True after a success. */
-  run(action: (signal: AbortSignal) => Promise<unknown>, failure: string): Promise<boolean>
+  /** Does nothing while another one runs. True after a success. Without a `failure` the view has its own words for one. */
+  run(action: (signal: AbortSignal) => Promise<unknown>, failure?: string): Promise<boolean>
   /** Ends what runs. Nothing of it shows any more. */
   stop(): void
 }
@@ -28,7 +28,7 @@ export function useAction(): Action {
   return {
     ...state,
     clearError: () => setState((current) => ({ ...current, error: null })),
-    async run(action, failure) {
+    async run(action, failure = '') {
       if (running.current) return false
       const { signal } = (running.current = new AbortController())
       setState({ pending: true, error: null })

@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
+import { useAction } from '#ui/base/common/use-action.ts'
 import { DocumentFrame } from './frame/document-frame.tsx'
 import { type OpenDocument, openDocuments } from './frame/open-documents.ts'
 
@@ -11,30 +12,20 @@ export interface DocumentViewerProps {
 
 /** One open document, until it is closed. */
 export function DocumentViewer({ document, ...props }: DocumentViewerProps) {
-  const [run] = useState(() => new AbortController())
-  const [isReloading, setIsReloading] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  useEffect(() => () => run.abort(), [run])
-
-  async function reload(): Promise<void> {
-    setIsReloading(true)
-    setError(null)
-    try {
-      const source = await document.source.reload(run.signal)
-      if (!run.signal.aborted) openDocuments.reload(document, source)
-    } catch {
-      if (!run.signal.aborted) setError('The newest version could not be loaded. Try again.')
-    }
-    setIsReloading(false)
-  }
+  const { pending, error, run } = useAction()
+  const reload = () =>
+    run(async (signal) => {
+      const source = await document.source.reload(signal)
+      if (!signal.aborted) openDocuments.reload(document, source)
+    })
 
   return (
     <DocumentFrame
       {...props}
       document={document}
       readOnlyNote="This version is read-only."
-      reloadError={error}
-      isReloading={isReloading}
+      reloadError={error === null ? null : 'The newest version could not be loaded. Try again.'}
+      isReloading={pending}
       onReload={() => void reload()}
       onClose={() => openDocuments.close(document)}
     />

@@ -65,7 +65,7 @@ function HeldControlMessages({ deviceId, registry, threadApi }: HeldControlMessa
       const next = await registry.controlMessages(deviceId, shown?.next_cursor ?? null, signal)
       // What was decided meanwhile is gone from the list that is shown now.
       setPage((current) => ({ ...next, messages: mergeById(current?.messages ?? [], next.messages) }))
-    }, '')
+    })
 
   const drop = (ids: readonly string[]) =>
     setPage((current) => current && { ...current, messages: current.messages.filter(({ id }) => !ids.includes(id)) })

@@ -88,7 +88,7 @@ export function ProjectsSection({ device, saved, registry, browse }: ProjectsSec
       setWish(null)
       setIsAdding(false)
       setPath('')
-    }, '')
+    })
 
   const button = (
     <Button

@@ -27,7 +27,7 @@ export function useRefresh(registry: DeviceRegistry, connection: Connection, onR
         if (!(await recheck) || signal.aborted) continue
         await Promise.all([readRegistry(registry), connection.read()])
       }
-    }, '')
+    })
   }
 
   useMountEffect(() => {

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useState } from 'react'
+import { useAction } from '#ui/base/common/use-action.ts'
 
 export interface StoreActions {
   /** What the running action is about; null while none runs. */
@@ -10,39 +11,19 @@ export interface StoreActions {
 }
 
 export function useStoreActions(): StoreActions {
-  const [pending, setPending] = useState<string | null>(null)
+  const { pending, run } = useAction()
+  const [runningKey, setRunningKey] = useState<string | null>(null)
   const [failure, setFailure] = useState<StoreActions['failure']>(null)
-  const store = useRef({ isOpen: true, isRunning: false })
-  useEffect(() => {
-    const current = store.current
-    current.isOpen = true
-    return () => {
-      current.isOpen = false
-    }
-  }, [])
-
   const clearFailure = useCallback(() => setFailure(null), [])
-
-  async function perform(key: string, action: () => Promise<unknown>): Promise<void> {
-    const current = store.current
-    if (current.isRunning) return
-    current.isRunning = true
-    setPending(key)
-    setFailure(null)
-    try {
-      await action()
-    } catch (error) {
-      if (current.isOpen) setFailure({ key, error })
-    } finally {
-      current.isRunning = false
-      if (current.isOpen) setPending(null)
-    }
-  }
-
   return {
-    pending,
+    pending: pending ? runningKey : null,
     failure,
     clearFailure,
-    run: (key, action) => void perform(key, action),
+    run: (key, action) =>
+      void run(async (signal) => {
+        setRunningKey(key)
+        clearFailure()
+        await action().catch((error: unknown) => signal.aborted || setFailure({ key, error }))
+      }),
   }
 }

@@ -58,7 +58,7 @@ function ClaudeForm({ disabled, onSave }: { disabled: boolean; onSave: ConnectFo
   const { pending, run } = useAction()
   const [hasCopyFailed, setHasCopyFailed] = useState(false)
 
-  const save = () => run(async () => (await onSave(token.trim(), label.trim())) && setToken(''), '')
+  const save = () => run(async () => (await onSave(token.trim(), label.trim())) && setToken(''))
 
   return (
     <form

@@ -111,7 +111,7 @@ export function RelayManagementPanel({
         if (!signal.aborted)
           setNotice('The original name change could not be checked. Keep its receipt for another check.')
       }
-    }, '')
+    })
 
   const checkRetained = (one: SentCommand) =>
     void run(async (signal) => {
@@ -122,7 +122,7 @@ export function RelayManagementPanel({
       } catch {
         if (!signal.aborted) setNotice('The saved command result is still unconfirmed.')
       }
-    }, '')
+    })
 
   const hasContent = observation || offered.length > 0 || command || retained.length > 0 || isUnusable
   if (!hasContent) return null

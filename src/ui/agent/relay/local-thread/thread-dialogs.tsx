@@ -41,7 +41,7 @@ export function RequestDialog({
 }: RequestDialogProps) {
   const [isOpen, setIsOpen] = useState(false)
   const { pending, run } = useAction()
-  const confirmOnce = () => run(async () => (await onConfirm()) && setIsOpen(false), '')
+  const confirmOnce = () => run(async () => (await onConfirm()) && setIsOpen(false))
   return (
     <Dialog open={isOpen} onOpenChange={setIsOpen}>
       <DialogTrigger render={trigger} />
@@ -98,8 +98,8 @@ export function RenameDialog({ name, program, trigger, error, disabled, onRename
     run(async () => {
       requested.current = typed.trim()
       if (await onRename(requested.current)) close()
-    }, '')
-  const check = () => checking.run(async () => (await onCheck()) && close(), '')
+    })
+  const check = () => checking.run(async () => (await onCheck()) && close())
   return (
     <Dialog
       open={isOpen}

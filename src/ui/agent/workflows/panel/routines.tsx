@@ -20,7 +20,7 @@ export function AgentRoutines() {
       updateRoutine={(routineId, change, signal) => api.sidebar.updateRoutine({ ...call, signal, routineId, change })}
       loading={pending || (!page && state === 'loading')}
       loadError={error !== null || (!page && state === 'failed') ? 'Could not load routines.' : null}
-      load={(cursor) => void run(() => inspector.loadRoutines(cursor), '')}
+      load={(cursor) => void run(() => inspector.loadRoutines(cursor))}
       empty={
         <Text as="p" size="sm" tone="muted">
           Ask {agent.name} to run something on a schedule.
