@@ -31,25 +31,22 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
   let loading: Promise<LocalAgentServices> | null = null
   let locked: Promise<void> = Promise.resolve()
 
-  async function load(): Promise<LocalAgentServices> {
-    const { createLocalAgentServices } = await import('./services.ts')
-    return (loaded = createLocalAgentServices(core))
-  }
+  const load = () =>
+    (loading ??= import('./services.ts').then(
+      ({ createLocalAgentServices }) => (loaded = createLocalAgentServices(core)),
+    ))
 
   /** Once in each run: an update, or the system, may have taken the service away. */
   async function reconcileStartup(): Promise<void> {
     if (!(await isLocalStartupEnabled(core.platform.app.folder('userData')))) return
-    const { startup } = await (loading ??= load())
-    await startup.reconcile()
+    await (await load()).startup.reconcile()
   }
   let isReconciled = false
 
   const handlerOf =
     (name: keyof LocalAgentOperations): BridgeHandler =>
-    async (caller, ...args) => {
-      const { handlers } = await (loading ??= load())
-      return handlers![name]!(caller, ...args)
-    }
+    async (caller, ...args) =>
+      (await load()).handlers![name]!(caller, ...args)
 
   const offered = core.platform.screenControl ? [...operations, 'requestLocalComputerPermission' as const] : operations
 
@@ -73,7 +70,7 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
     closePageWork: () => loaded?.closePageWork(),
     // An update replaces the host's program too, also when this run never asked for it.
     async prepareUpdate() {
-      const services = await (loading ??= load())
+      const services = await load()
       await services.startup.pauseForUpdate()
       await services.stop(true)
     },
