@@ -4,7 +4,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { pause } from '#shared/clock.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
-import { plainEnvironment } from '../plain-environment.ts'
+import { plainEnvironment } from '../program-environment.ts'
 import {
   type ComputerDriver,
   ComputerDriverShutdownError,

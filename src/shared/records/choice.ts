@@ -29,7 +29,6 @@ export const choiceSource = z.strictObject({
     (value) => typeof value === 'string' && value.length <= 2048 && parseWebAddress(value)?.protocol === 'https:',
   ),
 })
-export type ChoiceSource = z.infer<typeof choiceSource>
 
 /** The chosen values in the order of the options, or null when the answer is not allowed. */
 export function choiceSelection(chosen: unknown, payload: ChoicePayload, confirmed: boolean): string[] | null {

@@ -24,7 +24,6 @@ const allowedForAgent = z.strictObject({
   granted_by: idText(1024),
   granted_at: z.custom<string>((value) => typeof value === 'string' && !Number.isNaN(Date.parse(value))),
 })
-export type AllowedForAgent = z.infer<typeof allowedForAgent>
 
 const head = { title: text(200), description: anyText(2000) }
 

@@ -55,9 +55,8 @@ const bundleShape = z.object({
     .max(20)
     .refine((skills) => areDistinct(skills.map(({ name }) => name))),
 })
-/** Skills read from a repository at one commit. */
-export type SkillBundle = z.infer<typeof bundleShape>
 
+/** Skills read from a repository at one commit. */
 export const skillBundle = z
   .custom<unknown>((value) => isObject(value) && fitsJsonSize(value, maxBundleBytes))
   .pipe(bundleShape)

@@ -6,7 +6,7 @@ import { createDeviceProfile, type DeviceProfile } from '#machine/device/profile
 import { isObject } from '#shared/checks.ts'
 import { pause } from '#shared/clock.ts'
 import { parseJson } from '#shared/readers.ts'
-import { programEnvironment, programSwitches } from '../../plain-environment.ts'
+import { programEnvironment, programSwitches } from '../../program-environment.ts'
 import type { FindProxy } from '../../service/proxies.ts'
 
 export interface ServiceStart extends Pick<DeviceProfile, 'appData' | 'channel' | 'apiOrigin'> {

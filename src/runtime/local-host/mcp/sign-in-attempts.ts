@@ -16,8 +16,6 @@ interface Attempt {
   ended: Promise<void>
 }
 
-export type SignInAttempts = ReturnType<typeof createSignInAttempts>
-
 /** The sign-ins that the person is about to make in their browser. */
 export function createSignInAttempts(servers: McpServers, signIns: SignInStore) {
   const attempts = new Map<string, Attempt>()

@@ -25,8 +25,6 @@ const toRoutine = ({ conversation, enabled, ...row }: RoutineRow): StoredRoutine
   isEnabled: enabled === 1,
 })
 
-export type RoutineStore = ReturnType<typeof createRoutineStore>
-
 export function createRoutineStore({ sql }: Catalog) {
   const all = (rows: unknown): StoredRoutine[] => (rows as RoutineRow[]).map(toRoutine)
   return {

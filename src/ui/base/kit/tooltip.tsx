@@ -6,7 +6,6 @@ import { PopupLayer, type PopupContainer, type PopupPlacement } from './core/pop
 
 export const TooltipTrigger = HeadlessTooltip.Trigger
 export const createTooltipHandle = HeadlessTooltip.createHandle
-export type TooltipHandle<Payload> = HeadlessTooltip.Handle<Payload>
 
 const CloseContext = createContext(() => {})
 
