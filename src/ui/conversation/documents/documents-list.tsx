@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { FileText } from '#ui/base/kit/icons/registry.ts'
@@ -6,6 +6,8 @@ import { SettingsSection } from '#ui/base/kit/settings-layout.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { PanelRow } from '#ui/base/common/panel-row.tsx'
+import { type ReadRecord, useRecordControl } from '#ui/base/common/record-control.ts'
+import { useAction } from '#ui/base/common/use-action.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { DocumentPage, ListedDocument } from '#ui/state/api/clients/documents.ts'
 
@@ -18,79 +20,54 @@ export interface DocumentsListProps {
 
 /** The documents that an agent made. It stands for one agent: give it a `key`. */
 export function DocumentsList({ documents, organizationId, agentId, onOpen }: DocumentsListProps) {
-  const [listed, setListed] = useState<readonly ListedDocument[] | null>(null)
-  const [next, setNext] = useState<string | null>(null)
-  const [isLoading, setIsLoading] = useState(true)
+  const readAfter =
+    (cursor: string | null): ReadRecord<Awaited<ReturnType<typeof documents.list>>> =>
+    async (signal, shown) => {
+      const page = await documents.list({ organizationId, createdByAgent: agentId, cursor, signal })
+      return { ...page, documents: [...(cursor === null ? [] : (shown?.documents ?? [])), ...page.documents] }
+    }
+  const { data, loading, error, control } = useRecordControl(readAfter(null), '')
+  const opening = useAction()
   const [openingId, setOpeningId] = useState<string | null>(null)
-  const [error, setError] = useState<string | null>(null)
-  const shown = useRef(new AbortController())
 
-  const read = (cursor: string | null, signal: AbortSignal) =>
-    documents.list({ organizationId, createdByAgent: agentId, cursor, signal }).then(
-      (page) => {
-        if (signal.aborted) return
-        setListed((known) => [...(cursor === null ? [] : (known ?? [])), ...page.documents])
-        setNext(page.next)
-        setIsLoading(false)
-      },
-      () => {
-        if (signal.aborted) return
-        setError('Documents could not be loaded. Try again.')
-        setIsLoading(false)
-      },
-    )
-
-  function load(cursor: string | null): void {
-    setIsLoading(true)
-    setError(null)
-    void read(cursor, shown.current.signal)
+  const load = (cursor: string | null) => {
+    opening.clearError()
+    void control.load(readAfter(cursor))
   }
-
-  async function open({ id, slug }: ListedDocument): Promise<void> {
-    const { signal } = shown.current
+  const open = ({ id, slug }: ListedDocument) => {
+    control.forgetError()
     setOpeningId(id)
-    setError(null)
-    try {
+    void opening.run(async (signal) => {
       const page = await documents.page({ organizationId, reference: slug ?? id, signal })
       if (!signal.aborted) onOpen(page)
-    } catch {
-      if (!signal.aborted) setError('The document could not be opened. Try again.')
-    }
-    if (!signal.aborted) setOpeningId(null)
+    })
   }
-
-  const readFirst = useEffectEvent((signal: AbortSignal) => read(null, signal))
-  useEffect(() => {
-    const run = new AbortController()
-    shown.current = run
-    void readFirst(run.signal)
-    return () => run.abort()
-  }, [])
 
   return (
     <SettingsSection title="Documents">
-      {error && (
+      {opening.error !== null && <Callout tone="danger" description="The document could not be opened. Try again." />}
+      {error !== null && (
         <Callout
           tone="danger"
-          description={error}
+          description="Documents could not be loaded. Try again."
           action={
-            listed === null && (
-              <Button variant="outline" size="compact" disabled={isLoading} onClick={() => load(null)}>
+            !data && (
+              <Button variant="outline" size="compact" onClick={() => load(null)}>
                 Retry
               </Button>
             )
           }
         />
       )}
-      {listed === null && isLoading && <Skeleton className="h-24" aria-label="Loading documents" />}
-      {listed?.length === 0 && (
+      {!data && error === null && <Skeleton className="h-24" aria-label="Loading documents" />}
+      {data?.documents.length === 0 && (
         <Text as="p" tone="muted">
           No documents created by this agent yet.
         </Text>
       )}
-      {listed && listed.length > 0 && (
+      {data && data.documents.length > 0 && (
         <div className="-mx-2 flex flex-col">
-          {listed.map((document) => (
+          {data.documents.map((document) => (
             <PanelRow
               key={document.id}
               icon={FileText}
@@ -98,23 +75,23 @@ export function DocumentsList({ documents, organizationId, agentId, onOpen }: Do
               openIcon={null}
               trailing={
                 <Text as="span" size="sm" tone="muted">
-                  {document.id === openingId ? 'Opening…' : `Version ${document.version ?? 1}`}
+                  {opening.pending && document.id === openingId ? 'Opening…' : `Version ${document.version ?? 1}`}
                 </Text>
               }
-              disabled={openingId !== null}
-              onOpen={() => void open(document)}
+              disabled={opening.pending}
+              onOpen={() => open(document)}
             />
           ))}
-          {next !== null && (
+          {data.next !== null && (
             <Button
               variant="quiet"
               size="compact"
               className="self-start"
-              disabled={isLoading}
+              disabled={loading}
               focusableWhenDisabled
-              onClick={() => load(next)}
+              onClick={() => load(data.next)}
             >
-              {isLoading ? 'Loading…' : 'More documents'}
+              {loading ? 'Loading…' : 'More documents'}
             </Button>
           )}
         </div>
