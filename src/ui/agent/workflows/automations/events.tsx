@@ -5,12 +5,12 @@ import { Field } from '#ui/base/kit/field.tsx'
 import { Select } from '#ui/base/kit/select.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { EventTrigger } from '#ui/state/api/workflow-records.ts'
-import { eventAction, type EventDraft, eventDraft, eventSave, parseJsonObject } from './change-bodies.ts'
+import { eventAction, type EventDraft, eventDraft, eventSave } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
-import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
 import type { TriggerSectionProps } from './schedules.tsx'
-import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
+import { TriggerEditor } from './trigger-editor.tsx'
+import { AutomationSection, TriggerActions, TriggerBox } from './trigger-parts.tsx'
 
 /** Which editor is open: that of a trigger by its id, or the one for a new trigger. */
 type Editing = { readonly id: string | null } | null
@@ -110,7 +110,6 @@ function EventTriggerEditor(props: EventTriggerEditorProps) {
     `event:${automation.id}:${trigger ? `${trigger.id}:${trigger.revision}` : ''}`,
     () => eventDraft(trigger, subscriptions),
   )
-  const [inputError, setInputError] = useState<string>()
   if (!trigger && subscriptions.length === 0) {
     return (
       <section aria-label="Add event trigger" className="flex flex-col items-start gap-2">
@@ -123,25 +122,16 @@ function EventTriggerEditor(props: EventTriggerEditorProps) {
       </section>
     )
   }
-  const save = async () => {
-    if (busy) return
-    const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
-    setInputError('error' in input ? input.error : undefined)
-    if ('value' in input && (await onSave(eventSave(automation, trigger, draft, input.value))).ok) forget()
-  }
   return (
-    <EditorForm
+    <TriggerEditor
       label="Edit event trigger"
       title="Event trigger"
       note={`Saving starts version ${revision} on future events. Existing runs keep their original version.`}
-      busy={busy}
+      inputsLabel="Event inputs (JSON)"
       saveLabel="Save event trigger"
       cancelLabel="Cancel event edit"
-      onSubmit={() => void save()}
-      onCancel={() => {
-        forget()
-        onCancel()
-      }}
+      {...{ draft, change, forget, errors, busy, onCancel }}
+      onSave={(input) => onSave(eventSave(automation, trigger, draft, input))}
     >
       {trigger ? (
         <Text as="p" breakWords>
@@ -168,14 +158,6 @@ function EventTriggerEditor(props: EventTriggerEditorProps) {
         disabled={busy}
         onChange={(dailyLimit) => change({ dailyLimit })}
       />
-      <RunFields
-        label="Event inputs (JSON)"
-        inputError={inputError}
-        draft={draft}
-        errors={errors}
-        disabled={busy}
-        onChange={change}
-      />
-    </EditorForm>
+    </TriggerEditor>
   )
 }

@@ -6,11 +6,11 @@ import { Field } from '#ui/base/kit/field.tsx'
 import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation, AutomationSchedule } from '#ui/state/api/workflow-records.ts'
-import { parseJsonObject, scheduleAction, type ScheduleDraft, scheduleDraft, scheduleSave } from './change-bodies.ts'
+import { scheduleAction, type ScheduleDraft, scheduleDraft, scheduleSave } from './change-bodies.ts'
 import type { ChangeResult, TriggerChange } from './control.ts'
-import { RunFields } from './run-fields.tsx'
 import { fieldError, TextField } from './run-limits.tsx'
-import { AutomationSection, EditorForm, TriggerActions, TriggerBox } from './trigger-parts.tsx'
+import { TriggerEditor } from './trigger-editor.tsx'
+import { AutomationSection, TriggerActions, TriggerBox } from './trigger-parts.tsx'
 
 export interface TriggerSectionProps {
   automation: Automation
@@ -136,27 +136,17 @@ function ScheduleEditor({ automation, keptBy, schedule, busy, errors, onSave, on
     `schedule:${automation.id}:${schedule ? `${schedule.key}:${schedule.revision}` : ''}`,
     () => scheduleDraft(schedule, automation.schedules),
   )
-  const [inputError, setInputError] = useState<string>()
-  const save = async () => {
-    if (busy) return
-    const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
-    setInputError('error' in input ? input.error : undefined)
-    if ('value' in input && (await onSave(scheduleSave(automation, schedule, draft, input.value))).ok) forget()
-  }
   const scheduleError = fieldError(errors, 'schedule')
   return (
-    <EditorForm
+    <TriggerEditor
       label="Edit schedule"
       title={schedule ? `Edit ${schedule.key}` : 'Add schedule'}
       note={`Saving schedules version ${automation.revision}. Existing runs keep their original version.`}
-      busy={busy}
+      inputsLabel="Inputs (JSON)"
       saveLabel="Save schedule"
       cancelLabel="Cancel schedule edit"
-      onSubmit={() => void save()}
-      onCancel={() => {
-        forget()
-        onCancel()
-      }}
+      {...{ draft, change, forget, errors, busy, onCancel }}
+      onSave={(input) => onSave(scheduleSave(automation, schedule, draft, input))}
     >
       {!schedule && (
         <TextField
@@ -217,14 +207,6 @@ function ScheduleEditor({ automation, keptBy, schedule, busy, errors, onSave, on
         disabled={busy}
         onChange={(conversationId) => change({ conversationId })}
       />
-      <RunFields
-        label="Inputs (JSON)"
-        inputError={inputError}
-        draft={draft}
-        errors={errors}
-        disabled={busy}
-        onChange={change}
-      />
-    </EditorForm>
+    </TriggerEditor>
   )
 }

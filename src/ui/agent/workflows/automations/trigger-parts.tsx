@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef } from 'react'
+import { type ReactNode, useId } from 'react'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Field } from '#ui/base/kit/field.tsx'
@@ -139,59 +139,3 @@ export const InputsField = ({ label, value, error, description, disabled, autoFo
     />
   </Field>
 )
-
-export interface EditorFormProps {
-  label: string
-  title: string
-  note: string
-  busy: boolean
-  saveLabel: string
-  cancelLabel: string
-  onSubmit: () => void
-  onCancel: () => void
-  children: ReactNode
-}
-
-export function EditorForm(props: EditorFormProps) {
-  const { label, title, note, busy, saveLabel, cancelLabel, onSubmit, onCancel, children } = props
-  const form = useRef<HTMLFormElement>(null)
-  useEffect(() => {
-    const section = form.current?.closest<HTMLElement>('section[tabindex]')
-    form.current?.querySelector<HTMLElement>('input:not([type=radio]), :checked, textarea')?.focus()
-    return () => {
-      // The button that opened the editor is another one by then, so the keyboard goes on from the section.
-      requestAnimationFrame(() => {
-        if (document.activeElement === document.body) section?.focus({ preventScroll: true })
-      })
-    }
-  }, [])
-  return (
-    <form
-      ref={form}
-      aria-label={label}
-      className="flex flex-col gap-4 rounded-popup border border-line-soft p-3"
-      onSubmit={(event) => {
-        event.preventDefault()
-        onSubmit()
-      }}
-    >
-      <div>
-        <Text as="h4" weight="medium">
-          {title}
-        </Text>
-        <Text as="p" size="sm" tone="muted">
-          {note}
-        </Text>
-      </div>
-      {children}
-      <div className="flex flex-wrap justify-end gap-2">
-        <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onCancel}>
-          {cancelLabel}
-        </Button>
-        <Button type="submit" variant="primary" disabled={busy} focusableWhenDisabled>
-          {busy ? 'Saving…' : saveLabel}
-        </Button>
-      </div>
-    </form>
-  )
-}
