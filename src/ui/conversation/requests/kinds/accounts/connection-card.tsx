@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { CardBanner } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
-import { RequestButton } from '../../parts/request-button.tsx'
+import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
 import { useAnswering } from '../../parts/use-answering.ts'
 import { AccountFrame, accountOutcome, type AccountState } from './account-frame.tsx'
 
@@ -77,15 +77,7 @@ export function AgentConnectionCard(props: ConnectionProps) {
               </RequestButton>
             </>
           )}
-          {!standing.mayRespond && standing.mayCancel && (
-            <RequestButton
-              variant="quiet"
-              isEnabled
-              onPress={() => answering.run(() => actions.decide({ operation: 'cancel' }))}
-            >
-              Cancel
-            </RequestButton>
-          )}
+          {!standing.mayRespond && standing.mayCancel && <CancelButton answering={answering} actions={actions} />}
           {standing.isOpen && standing.isLive && !connection && isSigningIn && (
             <RequestButton
               variant="quiet"

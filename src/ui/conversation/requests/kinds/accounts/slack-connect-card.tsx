@@ -2,7 +2,7 @@ import type { InteractionResults } from '#shared/records/interaction-response.ts
 import { CardIcon } from '../../../cards/kit/icon.tsx'
 import { newWindow } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
-import { RequestButton } from '../../parts/request-button.tsx'
+import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
 import { useAnswering } from '../../parts/use-answering.ts'
 import { AccountFrame, accountOutcome, type AccountState } from './account-frame.tsx'
 
@@ -48,15 +48,7 @@ export function AgentSlackConnectCard(props: SlackProps) {
       state={describe(props)}
       buttons={
         <>
-          {standing.mayCancel && (
-            <RequestButton
-              variant="quiet"
-              isEnabled
-              onPress={() => answering.run(() => actions.decide({ operation: 'cancel' }))}
-            >
-              Cancel
-            </RequestButton>
-          )}
+          {standing.mayCancel && <CancelButton answering={answering} actions={actions} />}
           {standing.mayConnect && !slack.account_connected && (
             <a href={slack.connect_url} {...newWindow} className="card-button card-button-md card-button-default">
               {slack.workspace_name ? 'Connect Slack Account' : 'Set Up Slack'}

@@ -5,7 +5,7 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { CardButtonRow, CardFooter, CardStatusLine } from '../../../cards/kit/footer.tsx'
 import { CardBody, CardSurface, CardTitle } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
-import { RequestButton } from '../../parts/request-button.tsx'
+import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
 import { RecoveryButtons, RequestProblem } from '../../parts/recovery.tsx'
 import { AgentRequestDetails } from '../../parts/request-details.tsx'
 import { useAnswering } from '../../parts/use-answering.ts'
@@ -68,13 +68,9 @@ export function GeneralRequestCard(props: GeneralCardProps) {
             </>
           )}
           {!standing.mayRespond && standing.mayCancel && (
-            <RequestButton
-              variant="quiet"
-              isEnabled
-              onPress={() => answering.run(() => actions.decide({ operation: 'cancel' }))}
-            >
+            <CancelButton answering={answering} actions={actions}>
               Cancel request
-            </RequestButton>
+            </CancelButton>
           )}
           <RecoveryButtons
             {...{ entry, standing, actions, answering }}

@@ -15,7 +15,7 @@ import { CardBody, CardSubheading, CardSurface, CardTitle, newWindow } from '../
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { inOrder, keepPicks, lastPicks, sentPicks } from '../../parts/keep-picks.ts'
 import { RecoveryButtons, RequestProblem } from '../../parts/recovery.tsx'
-import { RequestButton } from '../../parts/request-button.tsx'
+import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
 import { useAnswering } from '../../parts/use-answering.ts'
 import './skills.css'
 
@@ -108,15 +108,7 @@ export function AgentSkillInstallCard(props: SkillProps) {
         <RequestProblem {...{ entry, answering }} />
         <CardStatusLine>{describe(props)}</CardStatusLine>
         <CardButtonRow>
-          {standing.mayCancel && (
-            <RequestButton
-              variant="quiet"
-              isEnabled
-              onPress={() => answering.run(() => actions.decide({ operation: 'cancel' }))}
-            >
-              Cancel
-            </RequestButton>
-          )}
+          {standing.mayCancel && <CancelButton answering={answering} actions={actions} />}
           <RecoveryButtons
             {...{ entry, standing, actions, answering }}
             retryLabel="Retry same selection"
