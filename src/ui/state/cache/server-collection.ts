@@ -161,19 +161,18 @@ export function createServerRows<T extends Row>(
           ...(refetchInterval !== undefined && { refetchInterval }),
           ...(staleTime !== undefined && { staleTime }),
         })
-        let stop: (() => void) | undefined
         const follow = () => {
           const isWanted = collection.subscriberCount > 0 || !(hasFailed || collection.isReady())
-          if (isWanted && !stop) {
-            stop = observer.subscribe(() => {
-              publish()
-              follow()
-            })
+          // The news themselves may have begun a new run, which has an observer of its own.
+          if (!isWanted || run !== parameters) return observer.destroy()
+          // The first news come while it subscribes, and must not make it subscribe once more.
+          if (observer.hasListeners()) return
+          observer.subscribe(() => {
             publish()
-          } else if (!isWanted && stop) {
-            stop()
-            stop = undefined
-          }
+            follow()
+          })
+          publish()
+          follow()
         }
         let unsubscribe: (() => void) | undefined
         // Whoever opens the page sees the stored rows sooner when the service's answer does not come in between.
@@ -184,7 +183,7 @@ export function createServerRows<T extends Row>(
         })
         return () => {
           unsubscribe?.()
-          stop?.()
+          observer.destroy()
           if (run === parameters) run = undefined
         }
       },

@@ -402,6 +402,20 @@ test('a list that nobody follows is read when it is asked for, and shows what is
   expect(grants.collection.toArray).toMatchObject([{ value: { agent_choices: [{ id: 'a' }] } }])
 })
 
+test('a list that nobody looks at any more is not read again', async () => {
+  await using workspace = await createScriptedWorkspace({
+    'GET /agents/a/orlet/settings': () => ({ can_manage: true, version: '1', instructions: '' }),
+  })
+  const { queryClient, settings } = workspace.cache
+  const isFollowed = () =>
+    queryClient.getQueryCache().findAll({ queryKey: ['agent-settings'], type: 'active' }).length > 0
+  const leave = followRows<Row>(settings('a'), () => undefined)
+  await settings('a').preload()
+  expect(isFollowed()).toBe(true)
+  leave()
+  expect(isFollowed()).toBe(false)
+})
+
 test('500 agents and a conversation of 80 messages take 150 ms of the page at most', async () => {
   const ids = Array.from({ length: 500 }, (_, index) => `agent_${index}`)
   await using workspace = await createScriptedWorkspace({
