@@ -169,7 +169,11 @@ export function composeCore(
     openInstaller: isWindows ? () => platform.opener.openAddress(installerUrl()) : undefined,
     download: app.platform === 'darwin' ? createUpdateDownloadBridge(httpFetch) : undefined,
     record: createUpdateLog(app.folder('logs')),
-    beforeRestart: updates.beforeRestart,
+    async beforeRestart() {
+      // Else a restart could leave a computer half removed.
+      neighbours.beforeSessionChange()
+      await updates.beforeRestart()
+    },
     restartFailed: updates.restartFailed,
     native: platform.updateFramework,
     fetch: platformFetch,

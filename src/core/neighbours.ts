@@ -67,7 +67,7 @@ export interface Neighbour {
     SessionChangeSteps,
     'setBackgroundThrottling' | 'closeStreams' | 'closeBrowserViews' | 'resetNotifications' | 'announce'
   >
-  /** Throws the sentence that refuses a change of the sign-in. */
+  /** Throws the sentence that refuses a change of the sign-in, or a restart for an update. */
   beforeSessionChange?(): void
   beforeSessionClear?(): Promise<void>
   /** Somebody could not let go of the sign-in, so it holds on. */
