@@ -227,13 +227,10 @@ test('only two tildes strike something out', async () => {
 })
 
 test('the lines that a person typed stay apart', async () => {
-  const { container } = render(
-    <div className="agent-transcript-user-bubble">
-      <AgentMarkdown text={'**One**\ntwo\n- three\nfour'} isTyped />
-    </div>,
-  )
+  const texts = ['One\ntwo', '**One**\ntwo\n- three\nfour']
+  const { container } = render(texts.map((text) => <AgentMarkdown key={text} text={text} isTyped />))
   await expect.poll(() => container.querySelector('li')?.innerText).toBe('three\nfour')
-  expect(container.querySelector('p')!.innerText).toBe('One\ntwo')
+  expect([...container.querySelectorAll('p')].map((paragraph) => paragraph.innerText)).toEqual(['One\ntwo', 'One\ntwo'])
 })
 
 test('what nothing can open is no link, and the screen may take a click over', async () => {

@@ -67,7 +67,12 @@ export function AgentMarkdown({
   const isPlain = useMemo(() => !hasStreamed && isSimple(text), [hasStreamed, text])
   const renderer = useRenderer(!isPlain)
   const isEndless = useMemo(() => hasEndlessWord(text), [text])
-  const classes = mergeClassNames('typeset agent-transcript-prose', isEndless && 'agent-endless-word', className)
+  const classes = mergeClassNames(
+    'typeset agent-transcript-prose',
+    isTyped && 'agent-typed-words',
+    isEndless && 'agent-endless-word',
+    className,
+  )
   const plain = <PlainText text={text} streaming={streaming} className={classes} />
   const more = cutText !== undefined && (
     <Button
