@@ -111,10 +111,18 @@ test('a page takes what the person does in its rectangle', async () => {
     }
   }
   await eventually(async () => expect(await inPage(view, 'text.value')).toBe('aä'))
+  // The window's own key, on a Russian keyboard.
+  await headless.window.session.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'л',
+    code: 'KeyK',
+    windowsVirtualKeyCode: 75,
+    modifiers: 2,
+  })
   const { result } = await headless.window.session.send<{ result: { value: string } }>('Runtime.evaluate', {
     expression: 'keys',
   })
-  expect(result.value).toBe('')
+  expect(result.value).toBe('л')
   view.close()
 }, 60_000)
 

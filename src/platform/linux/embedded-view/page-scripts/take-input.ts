@@ -101,13 +101,16 @@ export function takeInput(windowKeys: readonly string[]): void {
     if (text || html || image) say({ type: 'paste', content: { text, html, ...(image && { image }) } })
   })
 
+  /** Keyboards of other scripts have the letters of shortcuts too. */
+  const letterOf = ({ key, keyCode }: KeyboardEvent) =>
+    keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode).toLowerCase() : key
   const nameOf = (event: KeyboardEvent) =>
     [
       event.ctrlKey && 'Control',
       event.metaKey && 'Meta',
       event.altKey && 'Alt',
       event.shiftKey && 'Shift',
-      event.key.length === 1 ? event.key.toLowerCase() : event.key,
+      letterOf(event),
     ]
       .filter(Boolean)
       .join('+')
