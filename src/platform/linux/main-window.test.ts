@@ -225,13 +225,17 @@ test('a field has a menu for its text, and does not notice that it lost the focu
 })
 
 test('of the keys that a browser takes, only those for zoom and for text reach it', async () => {
-  const isLeftToBrowser = (key: string, shiftKey = false) =>
+  const isLeftToBrowser = (key: string, more = {}) =>
     inPage(
-      `dispatchEvent(new KeyboardEvent('keydown', ${JSON.stringify({ key, shiftKey, ctrlKey: true, cancelable: true })}))`,
+      `dispatchEvent(new KeyboardEvent('keydown', ${JSON.stringify({ key, ctrlKey: true, cancelable: true, ...more })}))`,
     )
   for (const key of ['+', '-', '0', 'c']) expect(await isLeftToBrowser(key)).toBe(true)
-  expect(await isLeftToBrowser('+', true)).toBe(true)
+  expect(await isLeftToBrowser('+', { shiftKey: true })).toBe(true)
   for (const key of ['r', 'p', 'n', '1']) expect(await isLeftToBrowser(key)).toBe(false)
+  // Copying and reloading on a Russian keyboard, and the usual size on a French one.
+  expect(await isLeftToBrowser('с', { keyCode: 67 })).toBe(true)
+  expect(await isLeftToBrowser('к', { keyCode: 82 })).toBe(false)
+  expect(await isLeftToBrowser('à', { keyCode: 48 })).toBe(true)
 })
 
 test("a crash of the page's process is told, and the page comes back", async () => {

@@ -112,8 +112,11 @@ export function guardPage(binding: string): void {
   const zoomKeys = new Set('+ = - _ 0'.split(' '))
   const isBrowserShortcut = (event: KeyboardEvent) => {
     if (event.getModifierState('AltGraph')) return false
-    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
-    if (event.ctrlKey && !event.altKey && zoomKeys.has(key)) return false
+    // Keyboards of other scripts have the letters of shortcuts too.
+    const isLetter = event.keyCode >= 65 && event.keyCode <= 90
+    const key = isLetter ? String.fromCharCode(event.keyCode).toLowerCase() : event.key
+    // On French keyboards the zero is a shifted letter.
+    if (event.ctrlKey && !event.altKey && (zoomKeys.has(key) || event.keyCode === 48)) return false
     // With F7 a caret walks through the text, so that it can be selected without a mouse.
     if (key === 'F7') return event.ctrlKey || event.altKey || event.shiftKey
     if (/^F\d+$/.test(key)) return !(key === 'F4' && event.altKey) && !(key === 'F10' && event.shiftKey)
