@@ -20,7 +20,7 @@ const isForShell = ({ ctrlKey, target }: KeyPress): boolean =>
   ctrlKey && target instanceof Element && target.closest('.xterm') !== null
 
 /** The letter on the key; where people write in another script, the one that the key has for Latin letters. */
-const letterOf = ({ key, code }: KeyPress): string =>
+export const letterOf = ({ key, code }: Pick<KeyPress, 'key' | 'code'>): string =>
   /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
 
 export function shortcutFor(press: KeyPress, platform: string | undefined): AppShortcut | null {

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { letterOf } from '../shortcuts.ts'
 import { summaryRegion } from './card/summary-region.ts'
 
 /** What the keys can do right now. */
@@ -25,7 +26,7 @@ export function triageCommandFor(event: KeyboardEvent, commands: TriageCommands)
   const isOnControl = target !== event.currentTarget && target.closest(controls) !== null
   // A key that is held down may leaf through the cards, but not answer one after the other.
   const once = (command: (() => void) | undefined) => (command && repeat ? ignore : command)
-  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+  const key = event.key.length === 1 ? letterOf(event).toLowerCase() : event.key
   if (key === 'j') return commands.next ?? null
   if (key === 'k') return commands.previous ?? null
   if (key === 'e') return once(commands.markSeen) ?? null
