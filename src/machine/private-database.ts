@@ -1,5 +1,5 @@
 import { chmodSync } from 'node:fs'
-import { chmod, lstat, mkdir } from 'node:fs/promises'
+import { chmod, lstat, mkdir, rm } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pause } from '#shared/clock.ts'
@@ -16,7 +16,7 @@ const hasCode = (error: unknown, ...codes: readonly number[]): boolean => {
 export const isBusy = (error: unknown): boolean => hasCode(error, 5, 6)
 
 /** What stands there is no database any more. */
-export const isDamaged = (error: unknown): boolean => hasCode(error, 11, 26)
+const isDamaged = (error: unknown): boolean => hasCode(error, 11, 26)
 
 /** Collected as garbage, a database would give up its lock. */
 const held = new Set<DatabaseSync>()
@@ -82,5 +82,18 @@ export async function openPrivateDatabase(
       if (!isBusy(error) || performance.now() >= deadline) throw error
       await pause(10 + Math.random() * 29)
     }
+  }
+}
+
+/** For one that holds nothing which anybody would miss: a damaged file gives way to a new one. */
+export async function openReplaceableDatabase(
+  ...[path, ...options]: Parameters<typeof openPrivateDatabase>
+): Promise<PrivateDatabase> {
+  try {
+    return await openPrivateDatabase(path, ...options)
+  } catch (error) {
+    if (!isDamaged(error)) throw error
+    await rm(path)
+    return openPrivateDatabase(path, ...options)
   }
 }

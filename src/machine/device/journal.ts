@@ -1,8 +1,7 @@
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { digestOf, isDigest } from '../digest.ts'
-import { isDamaged, openPrivateDatabase } from '../private-database.ts'
+import { openReplaceableDatabase } from '../private-database.ts'
 import { isBoundedText, isDeviceId, isGeneration, isOrganizationId } from './binding.ts'
 import type { DeviceProfile } from './profile.ts'
 
@@ -100,12 +99,8 @@ export async function openOperationJournal(path: string, patienceMs?: number): P
       )
       .run(Date.now())
   }
-  const { database, close } = await openPrivateDatabase(path, settle, patienceMs).catch(async (error: unknown) => {
-    if (!isDamaged(error)) throw error
-    // Its history is lost either way, and without a journal nobody could even sign out.
-    await rm(path)
-    return openPrivateDatabase(path, settle, patienceMs)
-  })
+  // Without a journal nobody could even sign out.
+  const { database, close } = await openReplaceableDatabase(path, settle, patienceMs)
   let isClosed = false
   const assertOpen = () => {
     if (isClosed) throw new Error('Operation journal is closed')

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { isObject, isOneOf } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
 import { isDigest } from '../digest.ts'
-import { openPrivateDatabase, type PrivateDatabase } from '../private-database.ts'
+import { openReplaceableDatabase, type PrivateDatabase } from '../private-database.ts'
 import { belongsToUs, isMissing, writePrivateFile } from '../private-files.ts'
 import { hasExactly } from './binding.ts'
 import { ensureChannelDirectories } from './inventory.ts'
@@ -78,7 +78,7 @@ export function assertChannelGeneration(place: Place, noted: string | null): voi
 
 async function openCustody(place: Place): Promise<PrivateDatabase> {
   await ensureChannelDirectories(place)
-  return openPrivateDatabase(join(channelDirectory(place), 'maintenance.sqlite'), (database) =>
+  return openReplaceableDatabase(join(channelDirectory(place), 'maintenance.sqlite'), (database) =>
     database.exec(`
       CREATE TABLE IF NOT EXISTS custody (id INTEGER PRIMARY KEY CHECK (id = 1));
       INSERT OR IGNORE INTO custody (id) VALUES (1)
