@@ -1,5 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import { hasAtMostBytes, jsonBytes } from '#shared/checks.ts'
+import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
 import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
 import { mayTakeFocus } from '../may-take-focus.ts'
@@ -130,7 +131,7 @@ export function openTerminal(options: TerminalOptions): () => void {
     terminal.attachCustomKeyEventHandler((event) => {
       if (event.key === 'Tab' && event.shiftKey) return false
       // Without Shift, the key interrupts what runs.
-      if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') {
+      if (event.ctrlKey && event.shiftKey && shortcutLetter(event) === 'C') {
         if (event.type === 'keydown' && terminal.hasSelection()) copyText(terminal.getSelection())
         return false
       }
