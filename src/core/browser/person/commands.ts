@@ -18,7 +18,7 @@ const lookAgainMs = 200
 const infoOf = (tab: SharedTab, { url, title }: OpenPage) => ({
   tab_id: tab.id,
   url,
-  title: title.slice(0, titleLimit),
+  title: title.slice(0, titleLimit).toWellFormed(),
 })
 
 function onTab(work: CommandWork, tab: SharedTab): TabWork {

@@ -229,7 +229,8 @@ test('an agent reads the page itself with its components, and no secret; a messa
   const markup = `Main<iframe src="${pageOf('Inner')}"></iframe><iframe srcdoc=Other></iframe>
     ${shadow('open', '<p>Component</p><button>Inside</button>')}
     <input name=querySelectorAll value=seen><input name=card_number value=4111><input autocomplete=email value=a@b.example>
-    <select><option>One<option selected>Two</select><button onclick="alert('Mind the step')">Alert</button>`
+    <select><option>One<option selected>Two</select><button onclick="alert('Mind the step')">Alert</button>
+    <button>${'a'.repeat(119)}😀</button>`
   await act('navigate', { tab_id, url: pageOf(markup) })
   const { result } = await act('read', { tab_id })
   expect(result.text).toMatch(/Main[^]*Component/)
@@ -241,6 +242,7 @@ test('an agent reads the page itself with its components, and no secret; a messa
     { ref: 'e4', role: 'textbox', name: '', value_hidden: true },
     { ref: 'e5', role: 'combobox', name: 'One Two', value: 'Two' },
     { ref: 'e6', role: 'button', name: 'Alert' },
+    { ref: 'e7', role: 'button', name: `${'a'.repeat(119)}\u{fffd}` },
   ])
   expect(await act('click', { tab_id, ref: 'e1' })).toMatchObject({ ok: true })
   expect(await act('click', { tab_id, ref: "e1'); alert('" })).toMatchObject({ code: 'stale_ref' })

@@ -48,7 +48,7 @@ function answerOf({ content, structuredContent, isError }: CallToolResult, room:
   const isTooLong = output.length > longestOutput
   return {
     isDone: isError !== true,
-    output: isTooLong ? `${output.slice(0, longestOutput)}\n(The rest is left out.)` : output,
+    output: isTooLong ? `${output.slice(0, longestOutput).toWellFormed()}\n(The rest is left out.)` : output,
     pictures,
   }
 }

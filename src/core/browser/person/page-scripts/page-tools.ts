@@ -58,8 +58,9 @@ export function pageTools() {
   const attribute = (element: Element, name: string): string =>
     (member(element, 'getAttribute').call(element, name) as string | null) ?? ''
 
-  const clean = (text: string | null | undefined, limit = 120) =>
-    (text ?? '').replace(/\s+/g, ' ').trim().slice(0, limit)
+  /** Half an emoji at the end would be no text any more, which strict services refuse. */
+  const cut = (text: string, limit: number) => text.slice(0, limit).toWellFormed()
+  const clean = (text: string | null | undefined, limit = 120) => cut((text ?? '').replace(/\s+/g, ' ').trim(), limit)
 
   /** Every element in the order of the page, with those of open shadow trees. */
   function* elementsOf(root: Document | ShadowRoot): Generator<HTMLElement> {
@@ -122,7 +123,7 @@ export function pageTools() {
 
   return {
     ...{ controls, world, member, all, attribute, clean, elementsOf, innerText, isButtonInput, isText, isEditable },
-    ...{ namesOf, inputType },
+    ...{ cut, namesOf, inputType },
 
     factsOf(element: HTMLElement): ControlFacts {
       const names = namesOf(element)

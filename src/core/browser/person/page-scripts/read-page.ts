@@ -62,7 +62,7 @@ export function readPage(tools: PageTools): PageSnapshot {
     if (!isText(element)) return {}
     if (isSecret(element)) return { value_hidden: true }
     const { value } = element as HTMLInputElement
-    return value === '' ? {} : { value: value.slice(0, 200) }
+    return value === '' ? {} : { value: tools.cut(value, 200) }
   }
 
   const controls: PageControl[] = []
@@ -100,7 +100,7 @@ export function readPage(tools: PageTools): PageSnapshot {
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
   return {
-    text: text.slice(0, textLimit),
+    text: tools.cut(text, textLimit),
     text_truncated: text.length > textLimit,
     controls,
     controls_truncated: isCut,
