@@ -75,8 +75,10 @@ test('a conversation that an agent takes over has one history, whoever writes', 
       text_elements: [],
     },
   ]
-  await agent.call('turn/start', { threadId: nativeId, input })
   const native = () => call<NativeCodexHistory>('nativeHistory', { threadId })
+  // Who comes later reads only what is said from then on, until the reply has ended.
+  expect(await native()).toMatchObject({ active: false })
+  await agent.call('turn/start', { threadId: nativeId, input })
   await eventually(async () => {
     const { active, turns } = await native()
     expect([active, turns.at(-1)?.items.at(-1)?.text]).toEqual([
