@@ -89,7 +89,10 @@ export function RenameDialog({ name, program, trigger, error, disabled, onRename
   const requested = useRef(name)
   const fieldId = useId()
   const close = () => {
-    setSaved(requested.current)
+    const sent = requested.current
+    setSaved(sent)
+    // The spaces around it were not sent, and the field would keep this name for good.
+    setTyped((text) => (text.trim() === sent ? sent : text))
     setIsOpen(false)
   }
   const { pending, run } = useAction()
