@@ -16,7 +16,8 @@ export function useGridView(gridRef: RefObject<HTMLElement | null>, breakpoints:
       const next = {
         columns: 1 + breakpoints.filter((breakpoint) => width >= breakpoint).length,
         top: Math.max(0, Math.floor(-top / step) * step),
-        height: Math.ceil((innerHeight - Math.max(0, top)) / step + Number(top < 0)) * step,
+        // Also when there is room above the grid: it moves up unseen when what stands there goes.
+        height: Math.ceil(innerHeight / step + Number(top < 0)) * step,
       }
       setView((last) =>
         last.columns === next.columns && last.top === next.top && last.height === next.height ? last : next,
