@@ -25,3 +25,12 @@ test('cards are there at once when something above them goes', async () => {
   rerender(show(''))
   await expect.element(page.getByText('App 0', { exact: true })).toBeInTheDocument()
 })
+
+test('cards are there wherever somebody scrolls, also after a search that found nothing', async () => {
+  const { rerender } = render(show(''))
+  rerender(show('Appp 7'))
+  await expect.element(page.getByRole('status')).toHaveTextContent('No matching integrations.')
+  rerender(show(''))
+  document.documentElement.scrollTop = document.documentElement.scrollHeight
+  await expect.element(page.getByText('App 59')).toBeInTheDocument()
+})

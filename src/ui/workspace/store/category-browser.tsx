@@ -61,16 +61,6 @@ export function CategoryBrowser({ catalogue, search, renderCard }: CategoryBrows
     section?.focus({ preventScroll: true })
   }
 
-  if (sections.length === 0) {
-    return (
-      <div ref={results} className="scroll-mt-16">
-        <Text as="p" role="status" tone="muted" className="py-16 text-center">
-          No matching integrations.
-        </Text>
-      </div>
-    )
-  }
-
   const draw = (section: StoreSection, index: number) => (
     <Section
       key={section.key}
@@ -89,29 +79,37 @@ export function CategoryBrowser({ catalogue, search, renderCard }: CategoryBrows
   return (
     <div className="@container">
       <div className="flex flex-col gap-4 @min-[56rem]:flex-row @min-[56rem]:gap-8">
-        <nav
-          aria-labelledby="store-categories"
-          className="shrink-0 @min-[56rem]:sticky @min-[56rem]:top-14 @min-[56rem]:max-h-[calc(100dvh-9rem)] @min-[56rem]:w-52 @min-[56rem]:self-start @min-[56rem]:overflow-y-auto"
-        >
-          <Text
-            as="h3"
-            id="store-categories"
-            size="sm"
-            tone="subtle"
-            className="px-2 pt-0.5 pb-1.5 @max-[56rem]:sr-only"
+        {sections.length > 0 && (
+          <nav
+            aria-labelledby="store-categories"
+            className="shrink-0 @min-[56rem]:sticky @min-[56rem]:top-14 @min-[56rem]:max-h-[calc(100dvh-9rem)] @min-[56rem]:w-52 @min-[56rem]:self-start @min-[56rem]:overflow-y-auto"
           >
-            Categories
-          </Text>
-          <ul className="-mx-2 flex gap-1 overflow-x-auto px-2 py-1 @min-[56rem]:mx-0 @min-[56rem]:flex-col @min-[56rem]:gap-0 @min-[56rem]:px-1">
-            {lead.map(({ key, title, cards }) => item(key, title, cards.length))}
-            {lead.length > 0 && categories.length > 0 && (
-              <li aria-hidden className="m-2 hidden h-px bg-line-soft @min-[56rem]:block" />
-            )}
-            {categories.length > 0 && item(allKey, 'All integrations', count)}
-            {categories.map(({ key, title, cards }) => item(key, title, cards.length))}
-          </ul>
-        </nav>
+            <Text
+              as="h3"
+              id="store-categories"
+              size="sm"
+              tone="subtle"
+              className="px-2 pt-0.5 pb-1.5 @max-[56rem]:sr-only"
+            >
+              Categories
+            </Text>
+            <ul className="-mx-2 flex gap-1 overflow-x-auto px-2 py-1 @min-[56rem]:mx-0 @min-[56rem]:flex-col @min-[56rem]:gap-0 @min-[56rem]:px-1">
+              {lead.map(({ key, title, cards }) => item(key, title, cards.length))}
+              {lead.length > 0 && categories.length > 0 && (
+                <li aria-hidden className="m-2 hidden h-px bg-line-soft @min-[56rem]:block" />
+              )}
+              {categories.length > 0 && item(allKey, 'All integrations', count)}
+              {categories.map(({ key, title, cards }) => item(key, title, cards.length))}
+            </ul>
+          </nav>
+        )}
+        {/* It stays when nothing is found, since its place is followed. */}
         <div ref={results} className="flex min-w-0 flex-1 scroll-mt-16 flex-col" style={{ gap: sectionGap }}>
+          {sections.length === 0 && (
+            <Text as="p" role="status" tone="muted" className="py-16 text-center">
+              No matching integrations.
+            </Text>
+          )}
           {lead.map(draw)}
           {categories.length > 0 && (
             <div
