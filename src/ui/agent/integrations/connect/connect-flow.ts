@@ -54,7 +54,13 @@ export function createConnectFlow(options: ConnectFlowOptions): ConnectFlow {
   }
 
   const authorize: OpenSignIn = async (connection) => {
-    await openSignIn(connection)
+    try {
+      await openSignIn(connection)
+    } catch (error) {
+      // A new account is there, and its row offers to go on. An older one may be gone.
+      if (isCurrent()) await refresh().catch(() => undefined)
+      throw error
+    }
     await refresh()
   }
 
@@ -67,13 +73,7 @@ export function createConnectFlow(options: ConnectFlowOptions): ConnectFlow {
     async connect({ toolkit, name, ownership }) {
       check()
       const { id } = await apiFor({ ownership }).create({ organizationId, toolkit, name })
-      try {
-        await authorize({ id, ownership })
-      } catch (error) {
-        // The account is there, and its row offers to go on.
-        if (isCurrent()) await refresh().catch(() => undefined)
-        throw error
-      }
+      await authorize({ id, ownership })
     },
   }
 }
