@@ -1,10 +1,9 @@
-import { useState } from 'react'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { Laptop } from '#ui/base/kit/icons/registry.ts'
 import type { LocalThread } from '#ui/state/api/clients/threads.ts'
 import { LocalRow, type LocalRowProps } from './local-row.tsx'
-import { Fold, GroupHead } from './section-head.tsx'
+import { Fold, type FoldProps, GroupHead } from './section-head.tsx'
 import type { MoveFailure } from './threads-store.ts'
 
 export interface LocalRowsProps extends Pick<LocalRowProps, 'disabled' | 'onOpen' | 'onMove'> {
@@ -22,15 +21,15 @@ export const LocalRows = ({ threads, failures, ...row }: LocalRowsProps) =>
 export const localFoldIds = { done: 'local-threads-done', offline: 'local-threads-offline' }
 
 interface ComputersGroupProps extends LocalRowsProps {
+  /** Which folds are open outlives the group: its only thread may be away for a moment. */
+  foldOf: (id: string) => Pick<FoldProps, 'id' | 'isOpen' | 'onOpenChange'>
   hasMore: boolean
   isLoadingMore: boolean
   onLoadMore: () => void
 }
 
 /** What coding agents do on the person's own computers. */
-export function ComputersGroup({ threads, hasMore, isLoadingMore, onLoadMore, ...rows }: ComputersGroupProps) {
-  const [isDoneOpen, setIsDoneOpen] = useState(false)
-  const [isOfflineOpen, setIsOfflineOpen] = useState(false)
+export function ComputersGroup({ threads, foldOf, hasMore, isLoadingMore, onLoadMore, ...rows }: ComputersGroupProps) {
   const done = threads.filter(({ section }) => section === 'done')
   const offline = threads.filter(({ section }) => section === 'offline')
   const current = threads.filter((thread) => !done.includes(thread) && !offline.includes(thread))
@@ -46,20 +45,14 @@ export function ComputersGroup({ threads, hasMore, isLoadingMore, onLoadMore, ..
         <LocalRows threads={current} {...rows} />
       </ul>
       {done.length > 0 && (
-        <Fold id={localFoldIds.done} title="Done" count={done.length} isOpen={isDoneOpen} onOpenChange={setIsDoneOpen}>
+        <Fold {...foldOf(localFoldIds.done)} title="Done" count={done.length}>
           <ul aria-label="Finished on computers">
             <LocalRows threads={done} {...rows} />
           </ul>
         </Fold>
       )}
       {offline.length > 0 && (
-        <Fold
-          id={localFoldIds.offline}
-          title="Offline"
-          count={offline.length}
-          isOpen={isOfflineOpen}
-          onOpenChange={setIsOfflineOpen}
-        >
+        <Fold {...foldOf(localFoldIds.offline)} title="Offline" count={offline.length}>
           <ul aria-label="Offline on computers">
             <LocalRows threads={offline} {...rows} />
           </ul>

@@ -27,7 +27,12 @@ const none: readonly never[] = []
 /** All threads of an agent, by where they stand. */
 export function ThreadsList({ store, state, viewerId, header, onOpen, onOpenLocal }: ThreadsListProps) {
   const { page, archived, moving, failures, error } = state
-  const [isOlderOpen, setIsOlderOpen] = useState(false)
+  const [openFolds, setOpenFolds] = useState<Readonly<Record<string, boolean>>>({})
+  const foldOf = (id: string) => ({
+    id,
+    isOpen: openFolds[id] ?? false,
+    onOpenChange: (isOpen: boolean) => setOpenFolds((folds) => ({ ...folds, [id]: isOpen })),
+  })
   const cloud = useMemo(() => page && groupThreads(page), [page])
   const staying = (threads: readonly LocalThread[]) => threads.filter(({ id }) => !moving.has(id))
   const local = staying(page?.local_threads ?? none)
@@ -68,6 +73,7 @@ export function ThreadsList({ store, state, viewerId, header, onOpen, onOpenLoca
             <li>
               <ComputersGroup
                 threads={local}
+                foldOf={foldOf}
                 hasMore={hasMoreLocal}
                 isLoadingMore={state.isLoadingMore}
                 onLoadMore={store.loadMore}
@@ -86,13 +92,7 @@ export function ThreadsList({ store, state, viewerId, header, onOpen, onOpenLoca
         <Separator className="mx-2 my-1 w-auto" />
       )}
       {cloud && cloud.older.length > 0 && (
-        <Fold
-          id="threads-older"
-          title="Older"
-          count={cloud.older.length}
-          isOpen={isOlderOpen}
-          onOpenChange={setIsOlderOpen}
-        >
+        <Fold {...foldOf('threads-older')} title="Older" count={cloud.older.length}>
           <ul aria-label="Older conversations">
             <CloudRows threads={cloud.older} onOpen={onOpen} />
           </ul>
