@@ -40,6 +40,9 @@ test('an approval sends its checkpoint back unchanged, and no older answer bring
   expect(pause()).toMatchObject({ decision: 'approve', outcome: 'sent' })
   details.receive(run({ status: 'needs_approval', can_approve: true, checkpoint, resume_count: 1, step_count: 4 }))
   expect(pause()).toMatchObject({ resumeCount: 1, decision: null })
+  // Somebody else decided that one.
+  details.receive(run({ status: 'running', resume_count: 2, step_count: 5 }))
+  expect(pause()).toBeNull()
 })
 
 const late = new TavApiError('Late', { status: 409 })

@@ -208,7 +208,10 @@ export function shownPause({ run, decided }: RunDetailsState): RunPause | null {
   const { checkpoint, can_approve, resume_count: resumeCount, status } = run
   const isStale = decided !== null && resumeCount <= decided.resumeCount
   if (can_approve && checkpoint && !isStale) return { checkpoint, resumeCount, decision: null, outcome: null }
-  return decided && (decided.outcome !== 'sent' || status === 'running' || (isStale && can_approve)) ? decided : null
+  if (decided?.outcome !== 'sent') return decided
+  // Later it goes on because of something else, such as an answer or a step that was tried again.
+  const isGoingOn = status === 'running' && resumeCount <= decided.resumeCount + 1
+  return isGoingOn || (isStale && can_approve) ? decided : null
 }
 
 /** Sends what a pause of a run waits for, or reads what has become of it. */
