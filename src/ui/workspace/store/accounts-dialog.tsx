@@ -78,8 +78,7 @@ export function AccountsDialog(props: AccountsDialogProps) {
         </DialogBody>
         <DialogFooter align="between">
           <Text as="p" tone="muted" className="text-ui-compact">
-            {canAdd && 'Authorization opens in your browser.'}
-            {!isAdmin && 'Organization admins can add team accounts.'}
+            {isAdmin ? 'Authorization opens in your browser.' : 'Organization admins can add team accounts.'}
           </Text>
           {canAdd && (
             <Button
