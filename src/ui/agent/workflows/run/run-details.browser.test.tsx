@@ -61,3 +61,27 @@ test('a double click approves no pause that nobody has read', async () => {
   await approve.click()
   await expect.element(page.getByText('Pause 2')).toBeVisible()
 })
+
+test('the output of a step that was read while it ran is not taken for all of it', async () => {
+  const at = (status: string, more: object) => {
+    const step = { id: 'step', kind: 'command', status, output_preview: 'Line 1', output_preview_complete: false }
+    return run({ status: 'running', steps: [{ ...step, ...more }] })
+  }
+  let current = at('running', {})
+  const api = {
+    workflowRun: async () => current,
+    workflowStepOutput: async () => (current.steps?.[0]?.finished_at ? 'Line 1, line 2 and line 3' : 'Line 1, line 2'),
+  } as unknown as WorkflowApi
+  const access = { api, call: { organizationId: 'org', agentId: 'agent' } }
+  const show = () => <WorkflowRunDetails access={access} run={current} now={0} isAlone />
+  const { rerender } = render(show())
+  await page.getByRole('button', { name: /^Workflow/ }).click()
+  const more = page.getByRole('button', { name: 'Show full output' })
+  await more.click()
+  await expect.element(page.getByText('Line 1, line 2')).toBeVisible()
+
+  current = at('failed', { finished_at: '2026-07-01T10:00:00Z' })
+  rerender(show())
+  await more.click()
+  await expect.element(page.getByText('Line 1, line 2 and line 3')).toBeVisible()
+})

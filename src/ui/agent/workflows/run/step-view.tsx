@@ -19,15 +19,17 @@ export interface RunStepViewProps {
 /** One attempt of a step with what the person can do about it. */
 export function RunStepView({ access, runId, step, onRetry, retrying }: RunStepViewProps) {
   const { api, call } = access
-  const [output, setOutput] = useState<string | null>(null)
+  const [loaded, setLoaded] = useState<{ readonly text: string; readonly status: string } | null>(null)
   const { pending, error, run } = useAction()
+  // What was read while the step ran is not all that it wrote.
+  const output = loaded?.status === step.status ? loaded.text : null
   const canShowMore = output === null && !step.output_preview_complete
 
   const loadOutput = () =>
-    run(
-      async (signal) => setOutput(await api.workflowStepOutput({ ...call, runId, stepId: step.id, signal })),
-      'The full output could not be loaded. Try again.',
-    )
+    run(async (signal) => {
+      const text = await api.workflowStepOutput({ ...call, runId, stepId: step.id, signal })
+      setLoaded({ text, status: step.status })
+    }, 'The full output could not be loaded. Try again.')
 
   return (
     <RunStepAttempt step={step} output={output}>
