@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
+import { formatDateAndClock } from '#ui/base/common/times.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { FailureText, Text } from '#ui/base/kit/text.tsx'
 import type { ThreadWorkspace, ThreadWorkspacesPage } from '#ui/state/api/agent-computer-records.ts'
@@ -96,7 +97,7 @@ interface WorkspaceProps {
 
 function Workspace({ workspace, onKeep, onDelete }: WorkspaceProps) {
   const { id, name, state, reason, cleanup_after: cleanup } = workspace
-  const end = cleanup === undefined ? NaN : Date.parse(cleanup)
+  const end = formatDateAndClock(cleanup)
   return (
     <li className="flex flex-col items-start gap-1 border-b border-line-faint py-2.5 last:border-0">
       <Text weight="medium" truncate title={name} className="max-w-full">
@@ -110,9 +111,9 @@ function Workspace({ workspace, onKeep, onDelete }: WorkspaceProps) {
       <Text size="sm" tone="muted">
         {[stateLabels[state] ?? state, reason].filter(Boolean).join(' · ')}
       </Text>
-      {!Number.isNaN(end) && (
+      {end && (
         <Text size="sm" tone="muted">
-          Eligible after {new Date(end).toLocaleString()}; safety is checked again before deletion.
+          Eligible after {end}; safety is checked again before deletion.
         </Text>
       )}
       <div className="flex gap-2 pt-1 empty:hidden">

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { isAccessLost } from '#shared/api-error.ts'
+import { formatDateAndClock } from '#ui/base/common/times.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -95,11 +96,6 @@ export function TaskResults({ api }: { api: Pick<ReturnType<ApiClient['localThre
   )
 }
 
-function localTime(time: string): string {
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString()
-}
-
 function Result({ result }: { result: TaskResult }) {
   const { final: isFinal, created_at: createdAt, delivery, data_expired: isExpired, data, metadata } = result
   return (
@@ -107,7 +103,7 @@ function Result({ result }: { result: TaskResult }) {
       <h3 className="font-medium">
         {isFinal ? 'Final result' : 'Progress'}{' '}
         <Text size="sm" tone="muted">
-          {localTime(createdAt)}
+          {formatDateAndClock(createdAt)}
         </Text>
       </h3>
       {delivery && (
