@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import type {
   Automation,
@@ -6,7 +7,9 @@ import type {
   RunBudgets,
   ScheduleSpec,
 } from '#ui/state/api/workflow-records.ts'
-import type { TriggerAction, TriggerChange } from './control.ts'
+
+export type TriggerAction = 'save' | 'pause' | 'resume' | 'remove'
+export type TriggerChange = JsonObject & { readonly action: TriggerAction }
 
 /** An object that somebody wrote as JSON, or what is wrong with the text. */
 export function parseJsonObject(text: string, notJson: string): { value: JsonObject } | { error: string } {
@@ -163,3 +166,22 @@ export const eventAction = (action: Exclude<TriggerAction, 'save'>, trigger: Eve
   subscription_key: trigger.subscription_key,
   expected_revision: trigger.revision,
 })
+
+/** The service may have added to a schedule what the person left to it. */
+const holds = (stored: unknown, sent: unknown): boolean =>
+  isObject(stored) &&
+  isObject(sent) &&
+  Object.entries(sent).every(([name, value]) =>
+    name === 'schedule' ? holds(stored[name], value) : dequal(stored[name], value),
+  )
+
+/** Whether the schedule or event that is to be saved stands there just so. */
+export function isSaved(automation: Automation, { schedule_key, subscription_key, settings }: TriggerChange): boolean {
+  const schedule = automation.schedules.find(({ key }) => key === schedule_key)
+  const trigger = automation.event_triggers.find((one) => one.subscription_key === subscription_key)
+  if ((schedule ?? trigger)?.version_number !== automation.revision) return false
+  const stored = schedule
+    ? scheduleSave(automation, schedule, scheduleDraft(schedule, []), schedule.input)
+    : eventSave(automation, trigger!, eventDraft(trigger!, []), trigger!.input)
+  return holds(stored.settings, settings)
+}

@@ -177,6 +177,28 @@ test('a schedule whose change lost its answer is shown as it is now', async () =
   expect(state()).toMatchObject({ error: 'Line cut', loading: false, automation: { schedules: [{ paused: true }] } })
 })
 
+test('a new schedule whose saving lost its answer counts as saved once it is sent again, and only that one', async () => {
+  const stored = (seconds: number) => ({
+    id: 's',
+    key: 'primary',
+    version_number: 1,
+    revision: 1,
+    schedule: { type: 'interval', seconds, anchor: 'now' },
+  })
+  const read: { schedules?: object[] } = {}
+  const { control, held, state } = await openOn('a', {}, read)
+  const known = record('a')
+  const saveOver = async (seconds: number) => {
+    const saved = control.changeSchedule(scheduleSave(known, null, scheduleDraft(null, []), {}))
+    read.schedules = [stored(seconds)]
+    held.at(-1)!.reject(new TavApiError('It changed.', { status: 409 }))
+    return saved
+  }
+  expect(await saveOver(60)).toEqual({ ok: false, error: 'It changed.' })
+  expect(await saveOver(900)).toEqual({ ok: true })
+  expect(state()).toMatchObject({ saving: false, error: null, automation: { schedules: [{ id: 's' }] } })
+})
+
 test('a schedule goes back with what the person cannot see', () => {
   const before = record('a', {
     schedules: [

@@ -6,6 +6,7 @@ import { keptValuesOf } from '#ui/base/common/kept-state.ts'
 import type { CursorPage } from '#ui/state/api/records.ts'
 import type { Automation, AutomationsPage, WorkflowRun, WorkflowRunsPage } from '#ui/state/api/workflow-records.ts'
 import type { WorkflowAccess } from '../run/run-store.ts'
+import { isSaved, type TriggerChange } from './change-bodies.ts'
 
 export interface AutomationState {
   /** The saved automations are shown in place of the workflows. */
@@ -33,8 +34,6 @@ export interface AutomationState {
 }
 
 export type ChangeResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
-export type TriggerAction = 'save' | 'pause' | 'resume' | 'remove'
-export type TriggerChange = JsonObject & { readonly action: TriggerAction }
 
 export interface AutomationControl extends ReadableStore<AutomationState> {
   open(): void
@@ -202,26 +201,33 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   }
 
   async function changeTrigger(
-    { action }: TriggerChange,
+    change: TriggerChange,
     isAllowed: (automation: Automation) => boolean,
     errors: 'scheduleErrors' | 'eventErrors',
     send: (automationKey: string) => Promise<Automation>,
   ): Promise<ChangeResult> {
     const { automation, selected, saving } = state()
     if (!automation || selected === null || saving || !isAllowed(automation)) return unavailable
+    const isSave = change.action === 'save'
     const current = generation
-    update({ saving: true, error: null, [errors]: null })
-    try {
-      const changed = await send(selected)
+    const finish = (changed: Automation): ChangeResult => {
       if (current === generation) update({ automation: changed, saving: false })
       return { ok: true }
+    }
+    update({ saving: true, error: null, [errors]: null })
+    try {
+      return finish(await send(selected))
     } catch (failure) {
+      const isOvertaken = isSave && isConflict(failure)
+      const newer = isOvertaken ? await api.automation({ ...call, automationKey: selected }).catch(() => null) : null
+      // It was overtaken by itself: the answer to an earlier try was lost.
+      if (newer && isSaved(newer, change)) return finish(newer)
       const error = failureText(failure)
       if (current === generation) {
         noteFailure(failure)
         update({ error, [errors]: failure instanceof TavApiError ? failure.errors : null, saving: false })
         // It may have counted without an answer, or somebody else was faster. An editor keeps what was typed.
-        if (action !== 'save' && !isAccessLost(failure)) void loadAutomation(selected)
+        if (!isSave && !isAccessLost(failure)) void loadAutomation(selected)
       }
       return { ok: false, error }
     }
