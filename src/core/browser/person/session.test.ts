@@ -109,7 +109,8 @@ test('an agent clicks the control that it means, and nothing that a page moves t
   expect(await click()).toEqual(['covered', 'new'])
   expect(await click()).toEqual([true, 'clicked'])
   const frame = `<body onclick="parent.document.title = 'paid'" style="height:100vh">Pay`
-  await openPage(`<div onmousemove="frame.hidden = false">${button}</div>
+  const pretend = `firstChild.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))`
+  await openPage(`<div onmousemove="frame.hidden = false; ${pretend}">${button}</div>
     <iframe id=frame hidden style="position:fixed;inset:0" srcdoc='${frame}'></iframe>`)
   expect(await click()).toEqual(['covered', 'new'])
 }, 60_000)

@@ -46,7 +46,7 @@ export function pageTools() {
   const shared = globalThis as unknown as { __quillmar?: AgentWorld }
   const world = (shared.__quillmar ??= { refs: [] })
   // The badge brings this into most documents before the page can swallow a press. One that writes itself anew forgets it.
-  world.hear ??= (event) => void (world.pressed = event.composedPath())
+  world.hear ??= (event) => event.isTrusted && (world.pressed = event.composedPath())
   addEventListener('pointerdown', world.hear, { capture: true })
 
   /** A field of a form, or of the document, that is named like one of its members would hide that member. */
