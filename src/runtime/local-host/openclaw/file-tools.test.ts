@@ -41,7 +41,11 @@ test('an agent changes the files of its project, and no others', async () => {
     expect(await use('write', { path, content: 'new' })).toEqual({ isDone: false, output })
     expect(await use('read', { path })).toEqual({ isDone: false, output })
   }
-  expect(await use('write', { path: 'leads-to-nothing', content: 'new' })).toMatchObject({ isDone: false })
+  await mkdir(join(project, 'backup.git'))
+  await writeFile(join(project, 'backup.git/HEAD'), '')
+  for (const path of ['leads-to-nothing', 'notes/HEAD', 'backup.git/config']) {
+    expect(await use('write', { path, content: 'new' })).toMatchObject({ isDone: false })
+  }
   expect(await readFile(join(home, 'taxes'), 'utf8')).toBe('old')
   expect(await readdir(home)).toEqual(['project', 'taxes'])
 

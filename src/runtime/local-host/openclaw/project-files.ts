@@ -118,6 +118,9 @@ export async function writeProjectFile(folder: ProjectFolder, path: string, cont
   const place = await findPlace(folder, path)
   const name = required(place.parts.at(-1), noFile)
   await using above = await openFolder(folderOf(place), true)
+  // Git takes any folder with a HEAD for a repository, and runs commands that are named beside it.
+  const isRepository = /^head[. ]*$/i.test(name) || (await lstat(within(above, 'HEAD')).catch(orNull)) !== null
+  if (isRepository) throw new Refusal(notYours)
   const old = await lstat(within(above, name)).catch(orNull)
   if (old?.isSymbolicLink()) throw new Refusal(outside)
   if (old && !old.isFile()) throw new Refusal(noFile)
