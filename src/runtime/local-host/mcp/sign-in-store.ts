@@ -3,6 +3,7 @@ import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { isLoopbackHost } from '#shared/web-address.ts'
 import type { Catalog } from '../storage/catalog.ts'
+import { limited } from './limited-answer.ts'
 
 /** What a server gave us when the person signed in there. */
 export interface ServerSignIn {
@@ -46,7 +47,7 @@ export function isProtected(address: string | URL): boolean {
 
 export const secureFetch = (input: string | URL, init?: RequestInit): Promise<Response> => {
   if (!isProtected(input)) throw new Error('This sign-in is not protected')
-  return fetch(input, init)
+  return fetch(input, init).then(limited)
 }
 
 export type SignInStore = ReturnType<typeof createSignInStore>
