@@ -13,6 +13,7 @@ import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
 import { startProtectedMcpServer } from '../testing/mcp-server.ts'
 import { startModelServer } from '../testing/model-server.ts'
+import { offerTools } from './openclaw/tools.ts'
 
 const program = fileURLToPath(new URL('../testing/mcp-server.ts', import.meta.url))
 
@@ -67,6 +68,14 @@ test('an agent uses the tools of a program that the terminal finds, and a broken
   )
   expect(await client.request('saveMcpConfiguration', { path: null })).toBe(null)
   expect(await askAgent()).not.toContain('"function_call_output"}]')
+})
+
+test('a server that names endlessly many tools alike holds up nobody', () => {
+  const tool = { name: 'look', inputSchema: { type: 'object' as const } }
+  const crowd = { name: 'crowd', tools: Array.from({ length: 10_000 }, () => tool), call: () => expect.fail() }
+  const begun = performance.now()
+  offerTools('thread', { folder: tmpdir(), mcpFile: null }, null, [crowd], 0)
+  expect(performance.now() - begun).toBeLessThan(1_000)
 })
 
 test('a sign-in at a server lasts over the host, encrypted, and is renewed once for all who need it', async () => {

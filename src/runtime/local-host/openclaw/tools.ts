@@ -75,11 +75,9 @@ export function offerTools(
   /** In letters, for the pictures of one answer. */
   pictureRoom: number,
 ): AgentTools {
-  const all = new Map<string, { readonly server: UsableServer; readonly tool: UsableServer['tools'][number] }>()
-  for (const server of servers) {
-    for (const tool of server.tools) all.set(uniqueName(server.name, tool.name, all), { server, tool })
-  }
-  const offered = new Map([...all].slice(0, mostTools))
+  const all = servers.flatMap((server) => server.tools.map((tool) => ({ server, tool })))
+  const offered = new Map<string, (typeof all)[number]>()
+  for (const one of all.slice(0, mostTools)) offered.set(uniqueName(one.server.name, one.tool.name, offered), one)
   return {
     definitions: [
       ...fileTools,
