@@ -45,7 +45,7 @@ async function listen(events: ReturnType<typeof askModel>, reply: Reply): Promis
     if (event.kind === 'end') return { text, calls, isCut: event.isCut }
     if (event.kind === 'call') {
       calls.push(event.call)
-      said += event.call.arguments.length
+      said += event.call.id.length + event.call.name.length + event.call.arguments.length
       // A server that never stops would fill the memory, and end the work of all agents.
       if (calls.length > mostCalls || said > longestCalls) return { text, calls: [], isCut: true }
       continue
