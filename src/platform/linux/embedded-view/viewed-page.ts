@@ -8,6 +8,8 @@ import { SilentPage, within } from './within.ts'
 const world = 'web-page-watcher'
 const binding = 'tell'
 const endLimitMs = 3000
+/** In letters. The window would stand still while it lays out millions of them in one line. */
+const longestProposal = 2000
 const goThere = 'function (address) { top.location.href = address }'
 const goElsewhere = 'function (address) { if (new URL(address).host !== location.host) location.href = address }'
 
@@ -46,12 +48,13 @@ interface Dialog {
   readonly frameId: string
 }
 
-function questionOf({ type, message, defaultPrompt, url }: Dialog): Question {
+function questionOf({ type, message, defaultPrompt = '', url }: Dialog): Question {
   const isLeaving = type === 'beforeunload'
   return {
     heading: isLeaving ? 'Leave this page?' : `${URL.parse(url)?.host ?? 'This page'} says`,
     message: isLeaving ? 'Changes that you made may not be saved.' : message,
-    fields: type === 'prompt' ? [{ label: 'Answer', type: 'text', value: defaultPrompt ?? '' }] : [],
+    fields:
+      type === 'prompt' ? [{ label: 'Answer', type: 'text', value: defaultPrompt.slice(0, longestProposal) }] : [],
     accept: isLeaving ? 'Leave' : 'OK',
     cancel: isLeaving ? 'Stay' : type === 'alert' ? null : 'Cancel',
   }
