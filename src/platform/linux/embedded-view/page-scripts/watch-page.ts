@@ -20,7 +20,12 @@ declare global {
 /** Runs in every frame of a web page, in a world that the page cannot see. It tells what a picture cannot show. */
 export function watchPage(binding: string): void {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!
-  const say = (message: PageReport) => post(JSON.stringify(message))
+  /** In letters. The window would stand still while it makes a list of a hundred thousand entries. */
+  const longestReport = 1_000_000
+  const say = (message: PageReport) => {
+    const report = JSON.stringify(message)
+    if (report.length <= longestReport) post(report)
+  }
   const at = { x: 0, y: 0 }
   let picked: HTMLSelectElement | HTMLInputElement | null = null
   let lastShape = ''
