@@ -13,6 +13,7 @@ import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
 import { startProtectedMcpServer } from '../testing/mcp-server.ts'
 import { startModelServer } from '../testing/model-server.ts'
+import { secureFetch } from './mcp/sign-in-store.ts'
 import { offerTools } from './openclaw/tools.ts'
 
 const program = fileURLToPath(new URL('../testing/mcp-server.ts', import.meta.url))
@@ -167,6 +168,22 @@ test('a server that leads to the sign-in of another one gets nothing of it', asy
     await expect.poll(() => client.request('readMcpOAuth', { attemptId })).toEqual({ state: 'refused' })
   }
   expect(asked).not.toContain('/token')
+})
+
+test('no redirect leads a sign-in to where others could read it', async () => {
+  const asked: string[] = []
+  const server = createHttpServer((request, response) => {
+    asked.push(`${request.method} ${request.url}`)
+    const isElsewhere = request.url === '/elsewhere'
+    response.writeHead(isElsewhere ? 200 : 307, { location: `http://0.0.0.0:${port}/elsewhere` }).end()
+  }).listen(0)
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const address = `http://127.0.0.1:${port}/token`
+  await expect(secureFetch(address)).rejects.toThrow('not protected')
+  await expect(secureFetch(address, { method: 'POST', body: 'refresh_token=1' })).rejects.toThrow('fetch failed')
+  expect(asked).toEqual(['GET /token', 'GET /elsewhere', 'POST /token'])
 })
 
 test('a sign-in ends at any moment, also while its server keeps silent', async () => {

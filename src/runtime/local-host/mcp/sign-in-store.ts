@@ -45,9 +45,15 @@ export function isProtected(address: string | URL): boolean {
   return protocol === 'https:' || isLoopbackHost(hostname)
 }
 
-export const secureFetch = (input: string | URL, init?: RequestInit): Promise<Response> => {
-  if (!isProtected(input)) throw new Error('This sign-in is not protected')
-  return fetch(input, init).then(limited)
+export async function secureFetch(input: string | URL, init?: RequestInit): Promise<Response> {
+  const check = (address: string | URL) => {
+    if (!isProtected(address)) throw new Error('This sign-in is not protected')
+  }
+  check(input)
+  // What is sent would be elsewhere before we can look where that is.
+  const response = await fetch(input, { ...init, redirect: init?.body ? 'error' : 'follow' })
+  if (response.redirected) check(response.url)
+  return limited(response)
 }
 
 export type SignInStore = ReturnType<typeof createSignInStore>
