@@ -71,12 +71,13 @@ test('an agent uses the tools of a program that the terminal finds, and a broken
   expect(await askAgent()).not.toContain('"function_call_output"}]')
 })
 
-test('a server that names endlessly many tools alike holds up nobody', () => {
+test('neither countless tools of one name nor a name without an end harms a conversation', () => {
   const tool = { name: 'look', inputSchema: { type: 'object' as const } }
   const crowd = { name: 'crowd', tools: Array.from({ length: 10_000 }, () => tool), call: () => expect.fail() }
   const begun = performance.now()
-  offerTools('thread', { folder: tmpdir(), mcpFile: null }, null, [crowd], 0)
+  const { nameOf } = offerTools('thread', { folder: tmpdir(), mcpFile: null }, null, [crowd], 0)
   expect(performance.now() - begun).toBeLessThan(1_000)
+  expect(nameOf('x'.repeat(10_000)).length).toBeLessThan(1_000)
 })
 
 test('a sign-in at a server lasts over the host, encrypted, and is renewed once for all who need it', async () => {

@@ -14,6 +14,8 @@ const longestOutput = 100_000
 /** Models refuse a question with more of them. */
 const mostTools = 100
 const longestName = 64
+/** What stays in the conversation. With endless names it could not be read again. */
+const longestShownName = 200
 
 export interface ToolDefinition {
   readonly type: string
@@ -91,7 +93,8 @@ export function offerTools(
         strict: false,
       })),
     ],
-    nameOf: (name) => (isBrowserTool(name) ? browserToolName : (offered.get(name)?.tool.name ?? name)),
+    nameOf: (name) =>
+      isBrowserTool(name) ? browserToolName : (offered.get(name)?.tool.name ?? name).slice(0, longestShownName),
     async use(call, signal) {
       const found = offered.get(call.name)
       if (!found && isFileTool(call.name)) return abortable(signal, () => useFiles(call, project))
