@@ -1,5 +1,6 @@
 import type { BridgedRequest, BridgedResponse } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
 import type { Fetch } from './platform-fetch.ts'
 import { readBody } from './read-body.ts'
@@ -12,6 +13,8 @@ export interface RelayFileRecord {
 }
 
 const maxFileBytes = 25 * 1024 * 1024
+/** Of what tells of the file. */
+const maxRecordBytes = 1024 * 1024
 const relayFilePath =
   /^\/api\/v1\/organizations\/[^/?#\\]+\/agents\/[^/?#\\]+\/orlet\/relay\/files\/[A-Za-z0-9_-]{1,200}$/
 // oxlint-disable-next-line no-control-regex -- a name with control characters must not reach a disk
@@ -60,10 +63,8 @@ export async function downloadCheckedFile(
 
 export async function readRelayFile(fetch: Fetch, answer: Response, signal: AbortSignal): Promise<BridgedResponse> {
   signal.throwIfAborted()
-  const record: unknown = await answer.json().catch((error: unknown) => {
-    if (error instanceof SyntaxError) return null
-    throw error
-  })
+  const content = answer.body && (await readBody(answer.body, maxRecordBytes, signal))
+  const record = content && parseJson(new TextDecoder().decode(content))
   if (!isRelayFileRecord(record)) throw new Error('Relay attachment is unavailable.')
   signal.throwIfAborted()
   const body = await downloadCheckedFile(fetch, record, signal)

@@ -168,6 +168,7 @@ test.each([
   ['too short', 6, {}, 'File download was incomplete. Try again.'],
   ['gone', 5, { download_url: '/gone' }, 'File could not be downloaded. Try again.'],
   ['named with a line break', 5, { filename: 'a\nb' }, 'Relay attachment is unavailable.'],
+  ['described without an end', 5, { more: 'x'.repeat(2 ** 20) }, 'Relay attachment is unavailable.'],
 ])('a relay file that is %s', async (_, size, changes, message) => {
   const { origin, seen, send } = await setUp((request, response) => {
     if (request.url === '/file') return void response.end('12345')
