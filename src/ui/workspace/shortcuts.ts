@@ -19,9 +19,9 @@ export function isRichTextTarget(target: EventTarget | null): boolean {
 const isForShell = ({ ctrlKey, target }: KeyPress): boolean =>
   ctrlKey && target instanceof Element && target.closest('.xterm') !== null
 
-/** The letter on the key; where people write in another script, the one that the key has for Latin letters. */
+/** What is on the key; where people write in another script, what the key has for Latin letters. */
 export const letterOf = ({ key, code }: Pick<KeyPress, 'key' | 'code'>): string =>
-  /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
+  /^[!-~]$/.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
 
 export function shortcutFor(press: KeyPress, platform: string | undefined): AppShortcut | null {
   const { metaKey, ctrlKey, altKey, shiftKey, repeat } = press

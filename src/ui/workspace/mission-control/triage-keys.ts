@@ -20,8 +20,8 @@ const ignore = () => undefined
 /** Null: the key is somebody else's. */
 export function triageCommandFor(event: KeyboardEvent, commands: TriageCommands): (() => void) | null {
   const { target, repeat } = event
-  if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey || !(target instanceof Element))
-    return null
+  const hasModifier = event.metaKey || event.ctrlKey || event.altKey || event.getModifierState('AltGraph')
+  if (event.defaultPrevented || hasModifier || !(target instanceof Element)) return null
   if (target.closest(`${summaryRegion}, ${textFields}`)) return null
   const isOnControl = target !== event.currentTarget && target.closest(controls) !== null
   // A key that is held down may leaf through the cards, but not answer one after the other.
