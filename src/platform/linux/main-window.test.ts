@@ -232,10 +232,11 @@ test('of the keys that a browser takes, only those for zoom and for text reach i
   for (const key of ['+', '-', '0', 'c']) expect(await isLeftToBrowser(key)).toBe(true)
   expect(await isLeftToBrowser('+', { shiftKey: true })).toBe(true)
   for (const key of ['r', 'p', 'n', '1']) expect(await isLeftToBrowser(key)).toBe(false)
-  // Copying and reloading on a Russian keyboard, and the usual size on a French one.
+  // Copying and reloading on a Russian keyboard, the usual size on a French one, and a larger one on a Thai one.
   expect(await isLeftToBrowser('с', { keyCode: 67 })).toBe(true)
   expect(await isLeftToBrowser('к', { keyCode: 82 })).toBe(false)
   expect(await isLeftToBrowser('à', { keyCode: 48 })).toBe(true)
+  expect(await isLeftToBrowser('ช', { keyCode: 187 })).toBe(true)
 })
 
 test("a crash of the page's process is told, and the page comes back", async () => {

@@ -110,13 +110,14 @@ export function guardPage(binding: string): void {
     'v z ArrowLeft ArrowRight ArrowUp ArrowDown Home End Backspace Enter Insert'.split(' '),
   )
   const zoomKeys = new Set('+ = - _ 0'.split(' '))
+  // Those of 0, = and -, where French and Thai keyboards have letters.
+  const zoomKeyCodes = new Set([48, 187, 189])
   const isBrowserShortcut = (event: KeyboardEvent) => {
     if (event.getModifierState('AltGraph')) return false
     // Keyboards of other scripts have the letters of shortcuts too.
     const isLetter = event.keyCode >= 65 && event.keyCode <= 90
     const key = isLetter ? String.fromCharCode(event.keyCode).toLowerCase() : event.key
-    // On French keyboards the zero is a shifted letter.
-    if (event.ctrlKey && !event.altKey && (zoomKeys.has(key) || event.keyCode === 48)) return false
+    if (event.ctrlKey && !event.altKey && (zoomKeys.has(key) || zoomKeyCodes.has(event.keyCode))) return false
     // With F7 a caret walks through the text, so that it can be selected without a mouse.
     if (key === 'F7') return event.ctrlKey || event.altKey || event.shiftKey
     if (/^F\d+$/.test(key)) return !(key === 'F4' && event.altKey) && !(key === 'F10' && event.shiftKey)
