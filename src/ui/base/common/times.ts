@@ -37,12 +37,21 @@ export function formatTimeFromNow(time: Time, now = Date.now()): string | null {
   return relativeTime().format(Math.round(hours / 24), 'day')
 }
 
+/** A laptop that travels changes its zone while the program runs. Two dates tell zones apart, summer time included. */
+export function localZoneKey(): string {
+  const offset = (month: number) => new Date(2026, month, 1).getTimezoneOffset()
+  return `local ${offset(0)} ${offset(6)}`
+}
+
 /** Writes times in the reader's time zone and form; nothing for what is no time. */
 export function timeFormat(options: Intl.DateTimeFormatOptions): (time: Time) => string {
-  const format = lazily(() => new Intl.DateTimeFormat(undefined, options))
+  let made: { readonly zone: string; readonly format: Intl.DateTimeFormat } | undefined
   return (time) => {
     const at = timeOf(time)
-    return at === null ? '' : format().format(at)
+    if (at === null) return ''
+    const zone = localZoneKey()
+    if (made?.zone !== zone) made = { zone, format: new Intl.DateTimeFormat(undefined, options) }
+    return made.format.format(at)
   }
 }
 

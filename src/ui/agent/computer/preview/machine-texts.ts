@@ -1,9 +1,9 @@
 import { lazily } from '#shared/lazily.ts'
+import { formatDay } from '#ui/base/common/times.ts'
 import type { ComputerFleet, ComputerMachine, MachineState } from '#ui/state/api/agent-computer-records.ts'
 
 const oneDecimal = lazily(() => new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 }))
 const whole = lazily(() => new Intl.NumberFormat(undefined, { maximumFractionDigits: 0 }))
-const shortDay = lazily(() => new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' }))
 
 export const formatGigabytes = (megabytes: number) => oneDecimal().format(megabytes / 1024)
 const formatMinutes = (minutes: number) => (minutes < 10 ? oneDecimal() : whole()).format(minutes)
@@ -63,7 +63,7 @@ export function fleetTexts(fleet: ComputerFleet): FleetTexts {
     ...(unknown > 0 ? [`${unknown} unknown`] : []),
   ]
   const start = new Date(fleet.period_started_at)
-  const since = Number.isNaN(start.getTime()) ? '' : ` since ${shortDay().format(start)}`
+  const since = Number.isNaN(start.getTime()) ? '' : ` since ${formatDay(start)}`
   return {
     total,
     states: unknown === total ? 'Machine status unavailable' : states.join(' · '),

@@ -1,3 +1,5 @@
+import { localZoneKey } from '#ui/base/common/times.ts'
+
 /** Times on cards read the same everywhere: "9:05 AM", "Mar 4, 9:05 AM", "Mar 4, 2025". */
 
 /** An ISO text or epoch milliseconds. */
@@ -15,12 +17,6 @@ export interface DateParts {
 }
 
 const formats = new Map<string, Intl.DateTimeFormat>()
-
-/** A laptop that travels changes its zone while the program runs. Two dates tell zones apart, summer time included. */
-function localZoneKey(): string {
-  const offset = (month: number) => new Date(2026, month, 1).getTimezoneOffset()
-  return `local ${offset(0)} ${offset(6)}`
-}
 
 const options: Intl.DateTimeFormatOptions = {
   hourCycle: 'h23',

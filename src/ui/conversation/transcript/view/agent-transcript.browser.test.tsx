@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { cdp, page } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { createConversationClient } from '#ui/state/conversation/client.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
@@ -408,4 +408,18 @@ test('steps of several messages stand in one list, whatever their ids', async ()
   await expect.poll(steps).toEqual(['first', 'last', 'next', 'end'])
   update([...before, work('c', step('1', 'part of first', 'first'))])
   await expect.poll(steps).toEqual(['last', 'next', 'end', 'part of first'])
+})
+
+test('a laptop that travels shows the times of where it is', async () => {
+  const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
+  const travel = (timezoneId: string) => session.send('Emulation.setTimezoneOverride', { timezoneId })
+  onTestFinished(async () => {
+    await travel('')
+  })
+  const timeIn = async (zone: string) => {
+    await travel(zone)
+    return show(history(0, 1)).view.querySelector('time')!.textContent
+  }
+  expect(await timeIn('Europe/Berlin')).toMatch(/ 0?2:00/)
+  expect(await timeIn('Asia/Tokyo')).toMatch(/ 0?9:00/)
 })
