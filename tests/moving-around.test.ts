@@ -56,6 +56,11 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
 
 test('Enter in the search opens the first agent that was found, and writes nothing to it', async () => {
   await page.getByRole('button', { name: 'Search agents' }).click()
+  // The first Escape ends what an input method composes.
+  const input = await page.context().newCDPSession(page)
+  await input.send('Input.imeSetComposition', { text: 'パ', selectionStart: 1, selectionEnd: 1 })
+  await page.keyboard.press('Escape')
+  await input.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
   await page.keyboard.type('papertrail')
   await page.keyboard.press('Enter')
   await eventually(async () => expect(await hasFocus('Papertrail')).toBe(true))

@@ -2,6 +2,7 @@ import { lazy } from 'react'
 import { createRoot } from 'react-dom/client'
 import './styles.css'
 import { appearanceApplier } from '#ui/base/appearance/page-appearance.ts'
+import { keepEscapeOfCompositions } from '#ui/base/common/composed-text.ts'
 import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
 import { dropStrayClicks } from '#ui/base/common/stray-clicks.ts'
 import { DesktopApp, startFirstWorkspace } from './desktop-app.tsx'
@@ -31,6 +32,7 @@ const dialogs: SettingsDialogs = {
 }
 
 dropStrayClicks()
+keepEscapeOfCompositions()
 const root = createRoot(container)
 
 async function show(): Promise<void> {

@@ -117,7 +117,7 @@ function CreatePanel({ data, organizationId, local, onClose, onOpened }: CreateP
   }
   // Nothing is lost: what was written is there again the next time.
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
+    if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
     onClose()
   }

@@ -103,7 +103,7 @@ function RenameForm({ onClose }: { onClose: () => void }) {
     <form
       onSubmit={(event) => void submit(event)}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing || pending) return
+        if (event.key !== 'Escape' || pending) return
         event.preventDefault()
         onClose()
       }}

@@ -30,7 +30,7 @@ function useEscapeFirst() {
     (popup: HTMLElement | null) => {
       if (!popup) return
       const onKeyDown = (event: KeyboardEvent) => {
-        if (event.key !== 'Escape' || event.isComposing || !popup.hasAttribute('data-open')) return
+        if (event.key !== 'Escape' || !popup.hasAttribute('data-open')) return
         event.stopPropagation()
         close()
       }

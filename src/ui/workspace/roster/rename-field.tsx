@@ -49,7 +49,7 @@ export function RosterRenameField({ agent, onRename, onDone }: RosterRenameField
           onFocus={(event) => event.currentTarget.select()}
           onBlur={() => void submit()}
           onKeyDown={(event) => {
-            if (event.key === 'Escape' && !event.nativeEvent.isComposing && !pending) onDone(true)
+            if (event.key === 'Escape' && !pending) onDone(true)
           }}
           className="-ms-1.5 flex-1 text-ui-md font-medium"
         />

@@ -44,7 +44,7 @@ function StoreSections({ data, organizationId }: Omit<AppsAndServersProps, 'acti
       tabIndex={-1}
       {...typedTextProps}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
+        if (event.key !== 'Escape' || event.defaultPrevented) return
         // A dialog reports its keys here too, although it lies elsewhere on the page.
         const isInside = event.currentTarget.contains(event.target as Node)
         if (isInside && !keepsPaneOpen(event.currentTarget, event.target)) close()

@@ -3,9 +3,11 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach } from 'vitest'
 import '../../../styles.css'
+import { keepEscapeOfCompositions } from '../../common/composed-text.ts'
 import { dropStrayClicks } from '../../common/stray-clicks.ts'
 
 dropStrayClicks()
+keepEscapeOfCompositions()
 
 const mounted: { root: Root; container: HTMLElement }[] = []
 
