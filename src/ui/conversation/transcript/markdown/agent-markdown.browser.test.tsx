@@ -233,6 +233,13 @@ test('the lines that a person typed stay apart', async () => {
   expect([...container.querySelectorAll('p')].map((paragraph) => paragraph.innerText)).toEqual(['One\ntwo', 'One\ntwo'])
 })
 
+test('the bar of a quote and the points of a list stand where their words begin', async () => {
+  const { container } = render(<AgentMarkdown text={'> שלום\n\n- אחד\n\n- שתיים\n\n> Hello\n>\n> שלום'} />)
+  const directions = () =>
+    Array.from(container.querySelectorAll('blockquote, ul, p'), (block) => getComputedStyle(block).direction).join(' ')
+  await expect.poll(directions).toBe('rtl rtl rtl rtl rtl ltr ltr rtl')
+})
+
 test('what nothing can open is no link, and the screen may take a click over', async () => {
   const open = vi.fn()
   const { container } = render(

@@ -120,21 +120,26 @@ function widthOfNumbers({ properties, children }: MarkdownElement): string | und
   return last > 99 ? `padding-inline-start: calc(${String(last).length}ch + 4px)` : undefined
 }
 
+/** What a quote or an item begins with, whose direction is that of the whole. With one of its own it would not count. */
+const beginningOf = (element: MarkdownElement): MarkdownNode | undefined =>
+  isElement(element, 'blockquote', 'li') ? element.children.find((child) => textOf(child).trim() !== '') : undefined
+
 /**
  * Gives every block the direction of its own words and every list room for its numbers, keeps the short cells of a
  * table in one line, and tells each link its text when it holds nothing else.
  */
 export function markElements() {
-  return function visit(parent: MarkdownParent): void {
+  const visit = (parent: MarkdownParent, beginning?: MarkdownNode) => {
     for (const child of parent.children) {
       if (!isElement(child)) continue
-      if (textBlocks.includes(child.tagName)) child.properties.dir ??= 'auto'
+      if (textBlocks.includes(child.tagName) && child !== beginning) child.properties.dir ??= 'auto'
       if (child.tagName === 'a' && child.children.every(({ type }) => type === 'text')) {
         child.properties.dataText = textOf(child)
       }
       if (child.tagName === 'ol') child.properties.style = widthOfNumbers(child)
       if (child.tagName === 'td' && textOf(child).length <= longestUnbrokenCell) child.properties.dataShort = ''
-      visit(child)
+      visit(child, beginningOf(child))
     }
   }
+  return (tree: MarkdownParent) => visit(tree)
 }
