@@ -165,6 +165,12 @@ describe('lays out', () => {
     expect([panel!.scale.low, panel!.scale.high]).toEqual([-15, 0])
   })
 
+  it('writes 0 between small values on both sides of it', () => {
+    const change = (index: number) => (index - 2) / 8
+    const [panel] = layOut({ y: { unit: { kind: 'percent' } }, series: series(1, days(4, change)) }).panels
+    expect(panel!.tickTexts).toEqual(['−0.3%', '−0.2%', '−0.1%', '0%', '0.1%', '0.2%'])
+  })
+
   it('tells ticks apart', () => {
     const members = {
       y: { unit: { kind: 'count' }, min: 1_040_000 },

@@ -43,13 +43,15 @@ export function niceScale(low: number, highest: number, unit: NumberFormat, step
   const isFlat = highest - low <= Math.max(Math.abs(low), Math.abs(highest)) * 1e-9
   const high = isFlat ? low + Math.max(1, Math.abs(low) * 1e-6) : highest
   const step = niceTickStep((high - low) / steps, unit)
-  const start = clean(Math.floor(low / step + 1e-9) * step)
+  const first = Math.floor(low / step + 1e-9)
+  const start = clean(first * step)
   const end = clean(Math.ceil(high / step - 1e-9) * step)
   const count = Math.min(50, Math.round((end - start) / step))
   return {
     low: start,
     high: end,
-    ticks: Array.from({ length: count + 1 }, (_, index) => clean(start + index * step)),
+    // Counted in steps: a sum would come close to 0, and not be it.
+    ticks: Array.from({ length: count + 1 }, (_, index) => clean((first + index) * step)),
     position: (value) => (value - start) / (end - start),
   }
 }
