@@ -79,6 +79,7 @@ test.each<[name: string, markdown: string, outline: string]>([
     '- [ ] a {++b++}\n- [x] c\n\n1. d',
     '[list: [listitem: a [insert by Someone: b]][listitem: c]][list: [listitem: d]]',
   ],
+  ['a suggestion that ends with a brace', 'a {++b {++}{>>@Ann<<} c', '[paragraph: a [insert by Ann: b {] c]'],
   ['a quote of two paragraphs', '> a\n>\n> b', '[quote: a⏎⏎b]'],
   ['a quote with a break in a suggestion', '> a {++b\nc++} d', '[quote: a [insert by Someone: b⏎c] d]'],
 ])('reads, writes and reads %s', (_, markdown, expected) => {

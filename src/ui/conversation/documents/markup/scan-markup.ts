@@ -89,6 +89,9 @@ export function scanMarkup(source: string): ScannedText {
       const lineEnd = source.indexOf('\n', pattern.lastIndex)
       const rest = source.slice(pattern.lastIndex, lineEnd === -1 ? undefined : lineEnd)
       if (!rest.includes('`')) pattern.lastIndex = endOfCode(source, lineEnd === -1 ? source.length : lineEnd, fence)
+    } else if (opening && source[pattern.lastIndex] === '}' && openOfKind.get(opening)) {
+      // The brace is the last letter of the text, and the end follows.
+      pattern.lastIndex = index + 1
     } else if (opening) {
       open.push({ kind: opening, start: index, end: pattern.lastIndex, arrow: null })
       openOfKind.set(opening, (openOfKind.get(opening) ?? 0) + 1)
