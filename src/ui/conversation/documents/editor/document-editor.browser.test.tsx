@@ -53,6 +53,13 @@ test('without a selection, a link is added where the caret stands', async () => 
   expect(handle.write()).toBe('one two[https://a.example](https://a.example)')
 })
 
+test('a picture that is typed without a description stays', async () => {
+  const handle = await openEditor('one')
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{End} ![[](a.png)')
+  expect(handle.write()).toBe('one ![](a.png)')
+})
+
 test('a long document can be written in', async () => {
   const handle = await openEditor('word\n\n'.repeat(2000))
   await userEvent.click(page.getByText('word').first())

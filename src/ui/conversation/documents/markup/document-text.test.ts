@@ -80,6 +80,9 @@ test.each<[name: string, markdown: string, outline: string]>([
     '[list: [listitem: a [insert by Someone: b]][listitem: c]][list: [listitem: d]]',
   ],
   ['a suggestion that ends with a brace', 'a {++b {++}{>>@Ann<<} c', '[paragraph: a [insert by Ann: b {] c]'],
+  ['bold between a bracket and a link', 'see [1] **b** [c](d)', '[paragraph: see [1] *b* [link: c]]'],
+  ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
+  ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
   ['a quote of two paragraphs', '> a\n>\n> b', '[quote: a⏎⏎b]'],
   ['a quote with a break in a suggestion', '> a {++b\nc++} d', '[quote: a [insert by Someone: b⏎c] d]'],
 ])('reads, writes and reads %s', (_, markdown, expected) => {
@@ -104,9 +107,21 @@ test('text that only looks like marks stays text', () => {
   }
 })
 
+test('a format ends before a blank that has two of them', () => {
+  const { editor, text } = open('**a** b')
+  editor.update(
+    () => {
+      const [blank] = $getRoot().getAllTextNodes()[1]!.splitText(1)
+      blank!.toggleFormat('bold').toggleFormat('italic')
+    },
+    { discrete: true },
+  )
+  expect(text.write()).toBe('**a** b')
+})
+
 test('a changed word rewrites nothing else', () => {
   const source =
-    '\n# T\nSee [1], a_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n\nAlso ![](https://a.example/b.png)\n'
+    '\n# T\nSee [1]\na_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n\nAlso ![](https://a.example/b.png) [![c](d)](e)\n'
   const { editor, text } = open(source)
   expect(text.write()).toBe(source)
   const change = (from: string, to: string) =>

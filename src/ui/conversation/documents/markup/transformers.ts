@@ -1,3 +1,4 @@
+import { $isLinkNode } from '@lexical/link'
 import { $isMarkNode } from '@lexical/mark'
 import {
   BOLD_ITALIC_STAR,
@@ -30,6 +31,22 @@ const quote: ElementTransformer = {
   export: (node, ...rest) => QUOTE.export(node, ...rest)?.replaceAll(/^> $/gm, '>') ?? null,
 }
 
+/** After an even number of backslashes, which escape nothing but each other. */
+const linkStart = String.raw`\[(?<=(?<!\\)(?:\\\\)*\[)`
+/** Only pairs of brackets, and escaped ones. */
+const linkText = String.raw`((?:\\.|[^[\]\\\n]|\[(?:\\.|[^[\]\\\n])*\](?!\())+)`
+const linkPattern = LINK.importRegExp!.source.replace(String.raw`\[(.+?)`, () => linkStart + linkText)
+
+/**
+ * To the toolkit, a link begins at the first bracket of the line, and what stands between loses its formats. One without
+ * words would go, and its address with it: it stays text.
+ */
+const link: TextMatchTransformer = {
+  ...LINK,
+  importRegExp: new RegExp(linkPattern),
+  regExp: new RegExp(`${linkPattern}$`),
+}
+
 /** Named one by one: the whole set also has a rule for highlights, whose marks are those of a comment. */
 export const markdownTransformers: Transformer[] = [
   HEADING,
@@ -47,7 +64,7 @@ export const markdownTransformers: Transformer[] = [
   ITALIC_STAR,
   ITALIC_UNDERSCORE,
   STRIKETHROUGH,
-  LINK,
+  link,
 ]
 
 const never = /(?!)/
@@ -82,6 +99,8 @@ const suggestion = written((node, exportChildren) => {
 const disguised = '[]*_~\\<&'
 const firstDisguise = 0xfdd1
 const ownEscape = '\uFDDF'
+/** Stands for nothing. At a blank alone, the toolkit forgets to end the formats that go no further. */
+const nothing = '\uFDDE'
 const disguise = (sign: string) => String.fromCharCode(firstDisguise + disguised.indexOf(sign))
 const isLetter = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign)
 const isSpace = (sign: string | undefined) => sign !== undefined && /\s/.test(sign)
@@ -90,10 +109,15 @@ function meansNothing(node: TextNode, text: string, index: number): boolean {
   const [before, sign, after] = [text[index - 1], text[index], text[index + 1]]
   switch (sign) {
     case '[':
-    case ']':
+    case ']': {
       // A picture without a description is text to the toolkit.
       if (text.startsWith('![](', sign === '[' ? index - 1 : index - 2)) return true
-      return !text.includes('](') && !/^\s*\[[\sx]?\]\s/i.test(text) && !(text.endsWith(']') && node.getNextSibling())
+      // A picture is read as a link. When it was one too, that ends behind it.
+      if (index === 0 && sign === ']' && $isLinkNode(node.getPreviousSibling())) return true
+      if ($isLinkNode(node.getParent()) && !/^(?:[^[\]]|\[[^[\]]*\])*$/.test(text)) return false
+      const mayBeLink = sign === '[' ? text.includes('](', index) : after === '('
+      return !mayBeLink && !/^\s*\[[\sx]?\]\s/i.test(text)
+    }
     case '_':
       return isLetter(before) && isLetter(after)
     case '*':
@@ -113,6 +137,7 @@ const plainText = written((node, _, exportFormat) => {
   if (!$isTextNode(node)) return null
   const text = node.getTextContent()
   if (node.hasFormat('code')) return exportFormat(node, text)
+  if (text.trim() === '' && $isTextNode(node.getPreviousSibling())) return exportFormat(node, nothing + text)
   const safe = text
     .replaceAll(/[[\]*_~\\<&]/g, (sign, index: number) => (meansNothing(node, text, index) ? disguise(sign) : sign))
     // Else these signs would be a suggestion or a comment the next time.
@@ -121,7 +146,7 @@ const plainText = written((node, _, exportFormat) => {
 })
 
 /** Text that begins like a heading or a list, but is none. */
-const blockStart = /(^|\n)([ \t]*)((?:#{1,6}|[-+]|\d+(?=\.))(?=\.?\s)|>(?=\s|$))/g
+const blockStart = /(^|\n)([^\S\n]*)((?:#{1,6}|[-+]|\d+(?=\.))(?=\.?\s)|>(?=\s|$))/g
 
 const paragraph: ElementTransformer = {
   type: 'element',
@@ -130,9 +155,11 @@ const paragraph: ElementTransformer = {
   replace: () => false,
   export: (node, exportChildren) =>
     $isParagraphNode(node)
-      ? exportChildren(node).replaceAll(blockStart, (_, line: string, space: string, start: string) =>
-          /\d/.test(start) ? `${line}${space}${start}\\` : `${line}${space}\\${start}`,
-        )
+      ? exportChildren(node)
+          .replaceAll(nothing, '')
+          .replaceAll(blockStart, (_, line: string, space: string, start: string) =>
+            /\d/.test(start) ? `${line}${space}${start}\\` : `${line}${space}\\${start}`,
+          )
       : null,
 }
 
@@ -149,5 +176,6 @@ const disguises = /[\uFDD1-\uFDDF\u2028]/g
 export const withoutDisguises = (text: string): string =>
   text.replaceAll(disguises, (sign) => {
     if (sign === heldLineBreak) return '\n'
+    if (sign === nothing) return ''
     return sign === ownEscape ? '\\' : disguised[sign.charCodeAt(0) - firstDisguise]!
   })
