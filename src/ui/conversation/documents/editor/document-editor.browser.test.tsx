@@ -60,6 +60,13 @@ test('a picture that is typed without a description stays', async () => {
   expect(handle.write()).toBe('one ![](a.png)')
 })
 
+test('the card of a suggestion shows what is written in it', async () => {
+  await openEditor('one {++two++}{>>@Ines<<}')
+  await userEvent.click(page.getByText('two').first())
+  await userEvent.keyboard('{End}{ArrowLeft}x')
+  await expect.element(page.getByText('Add twxo')).toBeVisible()
+})
+
 test('a long document can be written in', async () => {
   const handle = await openEditor('word\n\n'.repeat(2000))
   await userEvent.click(page.getByText('word').first())

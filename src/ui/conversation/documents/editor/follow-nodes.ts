@@ -1,19 +1,25 @@
-import { $getNodeByKey, type LexicalEditor, type LexicalNode, type NodeKey } from 'lexical'
+import { $getNodeByKey, type LexicalEditor, type LexicalNode, mergeRegister, type NodeKey } from 'lexical'
 
 /** Follows the nodes of one kind, so that a letter costs no walk through the document. */
 export function followNodes<T extends LexicalNode>(editor: LexicalEditor, kind: new (...args: never[]) => T) {
   const keys = new Set<NodeKey>()
   let isStale = true
-  const stop = editor.registerMutationListener(
-    kind as never,
-    (mutations) => {
-      isStale = true
-      for (const [key, change] of mutations) {
-        if (change === 'destroyed') keys.delete(key)
-        else keys.add(key)
-      }
-    },
-    { skipInitialization: false },
+  const stop = mergeRegister(
+    editor.registerMutationListener(
+      kind as never,
+      (mutations) => {
+        isStale = true
+        for (const [key, change] of mutations) {
+          if (change === 'destroyed') keys.delete(key)
+          else keys.add(key)
+        }
+      },
+      { skipInitialization: false },
+    ),
+    // A letter in their text does not change the nodes themselves.
+    editor.registerUpdateListener(({ dirtyElements }) => {
+      isStale ||= dirtyElements.keys().some((key) => keys.has(key))
+    }),
   )
   return {
     stop,
