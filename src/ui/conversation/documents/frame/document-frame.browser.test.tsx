@@ -32,11 +32,11 @@ async function write(saveDraft: () => Promise<SavedVersion>) {
   )
   await userEvent.click(page.getByRole('paragraph').getByText('Fares'))
   await userEvent.keyboard(' and fees')
-  return { saver, onReload }
+  return onReload
 }
 
 test('a double click on Reload gives up no text unasked', async () => {
-  const { onReload } = await write(() => Promise.reject(new DocSaveConflict()))
+  const onReload = await write(() => Promise.reject(new DocSaveConflict()))
   await userEvent.dblClick(page.getByRole('button', { name: 'Reload' }))
   await expect.element(page.getByText('Reload without saving?')).toBeVisible()
   expect(onReload).not.toHaveBeenCalled()
@@ -46,11 +46,11 @@ test('a double click on Reload gives up no text unasked', async () => {
 
 test('nobody is asked about text that could be saved after all', async () => {
   const save = vi.fn().mockRejectedValueOnce(new Error('Out of order')).mockResolvedValue({ version: 1, revision: 1 })
-  const { saver } = await write(save)
+  await write(save)
   await expect.element(page.getByText('Out of order')).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'Close document' }))
   const question = page.getByText('Close without saving?')
   await expect.element(question).toBeVisible()
-  await saver.retry()
+  await userEvent.keyboard('{Control>}s{/Control}')
   await expect.element(question).not.toBeInTheDocument()
 })

@@ -120,7 +120,8 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
   const save = (event: KeyboardEvent) => {
     if (event.code !== 'KeyS' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
     event.preventDefault()
-    void saver.save()
+    // Also what was refused before.
+    void saver.retry()
   }
 
   return (
