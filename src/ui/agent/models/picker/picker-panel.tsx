@@ -129,6 +129,7 @@ export function PickerPanel(props: PickerPanelProps) {
         {content === 'loading' && <PlanLoading provider={source as PlanProvider} plans={plans} />}
         {content === 'setup' && (
           <PlanSetup
+            key={source}
             provider={source as PlanProvider}
             plans={plans}
             onDone={isSetupAsked ? () => setIsSetupAsked(false) : undefined}

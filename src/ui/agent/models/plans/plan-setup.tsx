@@ -25,6 +25,9 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
   const { pending, error, run } = useAction()
   const [isAdding, setIsAdding] = useState(false)
   const { data } = plans
+  const isRunning = data !== null && isSigningIn(data)
+  const [wasRunning, setWasRunning] = useState(isRunning)
+  if (isRunning && !wasRunning) setWasRunning(true)
   if (!data) return null
   const accounts = (data.profiles ?? []).filter((profile) => profile.provider === provider)
   const isBusy = pending || plans.pending
@@ -66,21 +69,21 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
           focusableWhenDisabled
           onClick={() => void run(() => controller.load(), 'Could not load subscriptions.')}
         />
-        {accounts.length > 0 && !isSigningIn(data) && (
+        {accounts.length > 0 && !isRunning && (
           <Button variant="ghost" size="compact" onClick={() => setIsAdding(!isAdding)}>
             {isAdding ? 'Accounts' : 'Add account'}
           </Button>
         )}
       </div>
       {(error ?? plans.error) && <Callout tone="danger" description={error ?? plans.error} />}
-      {data.login && (isSigningIn(data) || data.login.error) && (
+      {data.login && (isRunning || data.login.error || (wasRunning && accounts.length > 0)) && (
         <SubscriptionSignInSteps
           login={data.login}
           disabled={isBusy}
           onAction={(action) => void controller.update(action)}
         />
       )}
-      {!isSigningIn(data) && !isConnecting && (
+      {!isRunning && !isConnecting && (
         <div role="radiogroup" aria-label="Subscription account" className="flex flex-col gap-0.5">
           {accounts.map((account) => (
             <SubscriptionAccountRow
@@ -102,7 +105,7 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
           ))}
         </div>
       )}
-      {!isSigningIn(data) && isConnecting && (
+      {!isRunning && isConnecting && (
         <SubscriptionConnectForm
           provider={provider}
           methods={data.methods ?? []}
