@@ -7,6 +7,8 @@ interface Place {
   anchor: 'start' | 'end'
 }
 
+const letterWidth = 6.2
+
 /** The first place beside the line that no point is in. When all are taken, the first. */
 export function placeThresholdLabel(
   label: string,
@@ -14,7 +16,7 @@ export function placeThresholdLabel(
   points: readonly Point[],
   { plotLeft, plotRight }: Pick<ChartLayout, 'plotLeft' | 'plotRight'>,
 ): Place {
-  const width = label.length * 6.2
+  const width = label.length * letterWidth
   const places: (Place & { from: number; isAbove: boolean })[] = []
   for (const anchor of ['end', 'start'] as const) {
     const x = anchor === 'end' ? plotRight : plotLeft + 4
@@ -39,10 +41,14 @@ export function Thresholds({
   layout: ChartLayout
   points: readonly Point[]
 }) {
+  const taken = [...points]
   return panel.thresholds.map(({ value, label, tone }, index) => {
     const y = panel.y(value)
     if (y === null || y < panel.plotTop - 0.5 || y > panel.plotBottom + 0.5) return null
-    const place = placeThresholdLabel(label, y, points, layout)
+    const place = placeThresholdLabel(label, y, taken, layout)
+    // The next one shall not cover it.
+    const width = label.length * letterWidth * (place.anchor === 'end' ? -1 : 1)
+    for (const part of [0, 0.5, 1]) taken.push([place.x + width * part, place.y - 4])
     return (
       <g key={index} data-tone={tone}>
         <path className="chart-threshold" d={`M${layout.plotLeft} ${y}H${layout.plotRight}`} />

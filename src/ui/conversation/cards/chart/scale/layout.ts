@@ -90,7 +90,10 @@ export function layOutChart(
       ? model.names.filter((_, place) => sameNumberFormat(model.units[place]!, unit))
       : series.map(({ name }) => name)
     const ownLabel = yAxis?.label ?? (unit.kind === 'custom' ? unit.suffix : '')
-    const caption = [hasMany || !isOfY ? names.join(', ') : ownLabel, isLog && 'log scale'].filter(Boolean).join(' · ')
+    const caption = cutToFit(
+      [hasMany || !isOfY ? names.join(', ') : ownLabel, isLog && 'log scale'].filter(Boolean).join(' · '),
+      width,
+    )
     const isLast = index === units.length - 1
     const plotTop = top + topMargin(hasMany, caption !== '' || (index === 0 && kept.length > 0))
     const plotBottom = plotTop + (hasMany ? 96 : 144)
@@ -137,6 +140,12 @@ export function layOutChart(
     x,
     keyX,
   }
+}
+
+/** Texts in a drawing neither wrap nor end with it. */
+function cutToFit(text: string, width: number): string {
+  const most = Math.floor(width / 6)
+  return text.length > most ? `${text.slice(0, most - 1)}…` : text
 }
 
 function drawnUnits({ points, units }: ScatterModel): NumberFormat[] {
