@@ -75,6 +75,7 @@ function describeMuted(index: number, series: readonly DrawnSeries[]): string[] 
   const muted = series.filter(({ isMuted, values }) => isMuted && (values[index] ?? null) !== null)
   const [first] = muted
   if (!first) return []
+  if (muted.length === 1) return [`1 other ${writeValue(first.values[index], first)}`]
   const values = muted.map((line) => line.values[index]!)
   return [
     `${muted.length} others ${writeValue(Math.min(...values), first)} to ${writeValue(Math.max(...values), first)}`,

@@ -40,7 +40,7 @@ function seriesItems({ series, density }: SeriesModel, hasMarkers: boolean): Leg
         .filter((line) => !line.isMuted)
         .map(({ drawing, tone, name }) => ({ swatch: swatchOf[drawing], tone, text: name }))
     : []
-  if (muted > 0) items.push({ swatch: 'line', tone: 'mute', text: `${muted} others` })
+  if (muted > 0) items.push({ swatch: 'line', tone: 'mute', text: muted === 1 ? '1 other' : `${muted} others` })
   const growing = series.find(isIncomplete)
   if (growing) {
     const isBar = growing.drawing === 'bar'

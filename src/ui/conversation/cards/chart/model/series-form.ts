@@ -42,7 +42,7 @@ export function arrangeSeries(spec: ChartSpec, data: KeyedData, width: number): 
     const top = rankPrimaries(primaries).slice(0, isStacked ? mostColours - 1 : mostColours)
     const rest = primaries.length - top.length
     notes.push(
-      `Colour goes to the ${top.length} largest series by latest value. The other ${rest} are ${isStacked ? 'added together in grey' : 'grey'}; the table has all ${primaries.length}.`,
+      `Colour goes to the ${top.length} largest series by latest value. The other ${rest === 1 ? 'one is' : `${rest} are`} ${isStacked ? 'added together in grey' : 'grey'}; the table has all ${primaries.length}.`,
     )
     why += `; ${primaries.length} series is top ${top.length} plus the rest in grey`
     series = isStacked ? sumOthers(series, top, spec) : muteOthers(series, top)
