@@ -81,6 +81,11 @@ test.each<[name: string, markdown: string, outline: string]>([
   ],
   ['a suggestion that ends with a brace', 'a {++b {++}{>>@Ann<<} c', '[paragraph: a [insert by Ann: b {] c]'],
   ['bold between a bracket and a link', 'see [1] **b** [c](d)', '[paragraph: see [1] *b* [link: c]]'],
+  [
+    'a link and bold around code, behind others',
+    '*a* **`b`** [c](d) [`e`](f)',
+    '[paragraph: a *b* [link: c] [link: e]]',
+  ],
   ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
   ['a quote of two paragraphs', '> a\n>\n> b', '[quote: a⏎⏎b]'],
@@ -143,8 +148,11 @@ test('a changed word rewrites nothing else', () => {
   expect(text.write()).toBe(read.replace('Also', 'Then'))
 })
 
-test.each(['{~~a~>', '{++', '{==a', '{++a{--', '++}', '{>>#a '])('is not held up by many unclosed %s', (mark) => {
-  const begun = performance.now()
-  open(mark.repeat(20_000 / mark.length) + '++}--}==}~~}')
-  expect(performance.now() - begun).toBeLessThan(2000)
-})
+test.each(['{~~a~>', '{++', '{==a', '{++a{--', '++}', '{>>#a ', '`a``b```'])(
+  'is not held up by many unclosed %s',
+  (mark) => {
+    const begun = performance.now()
+    open(mark.repeat(20_000 / mark.length) + '++}--}==}~~}')
+    expect(performance.now() - begun).toBeLessThan(2000)
+  },
+)

@@ -21,6 +21,7 @@ import {
   type TextNode,
   type UpdateTag,
 } from 'lexical'
+import { $placeCode, holdCode } from './held-code.ts'
 import { heldLineBreak, type ScannedText, scanMarkup, tokenPattern, withoutTokens } from './scan-markup.ts'
 import { $createSuggestionNode, $isSuggestionNode, newSuggestionId } from './suggestion-node.ts'
 import { markdownTransformers, withoutDisguises, writingTransformers } from './transformers.ts'
@@ -113,7 +114,9 @@ function createReading(markdown: string) {
     readonly stretch: Stretch | null
   } {
     const hasTokens = text.includes('\uFDD0') || text.includes(heldLineBreak)
-    const nodes = $generateNodesFromMarkdownString(text, markdownTransformers)
+    const held = holdCode(text)
+    const nodes = $generateNodesFromMarkdownString(held.text, markdownTransformers)
+    for (const node of nodes) $placeCode(node, held.sources)
     for (const node of nodes)
       if ($isCodeNode(node)) node.splice(0, node.getChildrenSize(), $generateNodesFromRawText(node.getTextContent()))
     if (hasTokens) for (const node of nodes) if ($isElementNode(node)) $placeConstructs(node, scanned, ids)
