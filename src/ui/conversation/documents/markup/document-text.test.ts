@@ -1,5 +1,13 @@
 import { createHeadlessEditor } from '@lexical/headless'
-import { $getRoot, $isElementNode, $isTextNode, type LexicalEditor, type LexicalNode } from 'lexical'
+import {
+  $createParagraphNode,
+  $createTextNode,
+  $getRoot,
+  $isElementNode,
+  $isTextNode,
+  type LexicalEditor,
+  type LexicalNode,
+} from 'lexical'
 import { expect, test } from 'vitest'
 import { createDocumentText } from './document-text.ts'
 import { documentNodes } from './node-set.ts'
@@ -88,6 +96,7 @@ test.each<[name: string, markdown: string, outline: string]>([
   ],
   ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
+  ['a line of a list item that looks like another item', '- a\n  1\\. b', '[list: [listitem: a⏎  1. b]]'],
   ['a quote of two paragraphs', '> a\n>\n> b', '[quote: a⏎⏎b]'],
   ['a quote with a break in a suggestion', '> a {++b\nc++} d', '[quote: a [insert by Someone: b⏎c] d]'],
 ])('reads, writes and reads %s', (_, markdown, expected) => {
@@ -112,16 +121,29 @@ test('text that only looks like marks stays text', () => {
   }
 })
 
-test('a format ends before a blank that has two of them', () => {
-  const { editor, text } = open('**a** b')
+test.each([
+  ['*see  this*', 'i:see |bi: |i:this'],
+  ['**a** b', 'b:a|bi: |:b'],
+  ['cal&#108;**(x)** or **Note:**&#110;o', ':call|b:(x)|: or |b:Note:|:no'],
+  ['&#97;**~~b~~** ~~*c* d~~', ':a|bs:b|: |is:c|s: d'],
+])('formats are written so that they are read again: %s', (written, source) => {
+  const { editor, text } = open('x')
   editor.update(
     () => {
-      const [blank] = $getRoot().getAllTextNodes()[1]!.splitText(1)
-      blank!.toggleFormat('bold').toggleFormat('italic')
+      const nodes = Array.from(source.matchAll(/([bis]*):([^|]+)/g), ([, formats, content]) => {
+        const node = $createTextNode(content)
+        for (const [letter, format] of Object.entries({ b: 'bold', i: 'italic', s: 'strikethrough' } as const))
+          if (formats!.includes(letter)) node.toggleFormat(format)
+        return node
+      })
+      $getRoot()
+        .clear()
+        .append($createParagraphNode().append(...nodes))
     },
     { discrete: true },
   )
-  expect(text.write()).toBe('**a** b')
+  expect(text.write()).toBe(written)
+  expect(rewritten(written).written).toBe(written)
 })
 
 test('a changed word rewrites nothing else', () => {

@@ -24,7 +24,7 @@ import {
 import { $placeCode, holdCode } from './held-code.ts'
 import { heldLineBreak, type ScannedText, scanMarkup, tokenPattern, withoutTokens } from './scan-markup.ts'
 import { $createSuggestionNode, $isSuggestionNode, newSuggestionId } from './suggestion-node.ts'
-import { markdownTransformers, withoutDisguises, writingTransformers } from './transformers.ts'
+import { markdownTransformers, writingTransformers } from './transformers.ts'
 
 /** Blocks that came from one stretch of the text. While nobody touches them, they are written as they were read. */
 interface Stretch {
@@ -231,8 +231,9 @@ function $createConstruct(
 
 /** Only the children are asked for, so that one block can be written by itself. */
 const $writeBlock = (block: LexicalNode) =>
-  withoutDisguises(
-    $convertToMarkdownString(writingTransformers, { getChildren: () => [block] } as unknown as ElementNode),
+  $convertToMarkdownString(writingTransformers, { getChildren: () => [block] } as unknown as ElementNode).replaceAll(
+    heldLineBreak,
+    '\n',
   )
 
 /** The blocks in which something differs between two states. Nodes are never changed, only replaced. */

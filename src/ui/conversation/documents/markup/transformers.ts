@@ -1,4 +1,4 @@
-import { $isLinkNode } from '@lexical/link'
+import { $isListItemNode } from '@lexical/list'
 import { $isMarkNode } from '@lexical/mark'
 import {
   BOLD_ITALIC_STAR,
@@ -20,9 +20,10 @@ import {
   type Transformer,
   UNORDERED_LIST,
 } from '@lexical/markdown'
-import { $isParagraphNode, $isTextNode, type TextNode } from 'lexical'
+import { $isLineBreakNode, $isParagraphNode, $isTextNode, type TextNode } from 'lexical'
 import { heldLineBreak } from './scan-markup.ts'
 import { $isSuggestionNode, cleanAuthor } from './suggestion-node.ts'
+import { $writeText } from './write-text.ts'
 
 /** A quote of several paragraphs has lines that are nothing but the sign. */
 const quote: ElementTransformer = {
@@ -92,90 +93,26 @@ const suggestion = written((node, exportChildren) => {
   return `{${sign}${held(exportChildren(node))}${sign}}{>>@${cleanAuthor(node.getAuthor())}<<}`
 })
 
-/*
- * The toolkit escapes every character that could ever mean something, so one letter would rewrite a whole paragraph.
- * Those that mean nothing where they stand pass it in disguise.
- */
-const disguised = '[]*_~\\<&'
-const firstDisguise = 0xfdd1
-const ownEscape = '\uFDDF'
-/** Stands for nothing. At a blank alone, the toolkit forgets to end the formats that go no further. */
-const nothing = '\uFDDE'
-const disguise = (sign: string) => String.fromCharCode(firstDisguise + disguised.indexOf(sign))
-const isLetter = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign)
-const isSpace = (sign: string | undefined) => sign !== undefined && /\s/.test(sign)
+/** Text that begins like a heading or a list, but is none. */
+const blockStart = /^(\s*)((?:#{1,6}|[-+]|\d+(?=\.))(?=\.?\s)|>(?=\s|$))/
 
-function meansNothing(node: TextNode, text: string, index: number): boolean {
-  const [before, sign, after] = [text[index - 1], text[index], text[index + 1]]
-  switch (sign) {
-    case '[':
-    case ']': {
-      // A picture without a description is text to the toolkit.
-      if (text.startsWith('![](', sign === '[' ? index - 1 : index - 2)) return true
-      // A picture is read as a link. When it was one too, that ends behind it.
-      if (index === 0 && sign === ']' && $isLinkNode(node.getPreviousSibling())) return true
-      if ($isLinkNode(node.getParent()) && !/^(?:[^[\]]|\[[^[\]]*\])*$/.test(text)) return false
-      const mayBeLink = sign === '[' ? text.includes('](', index) : after === '('
-      return !mayBeLink && !/^\s*\[[\sx]?\]\s/i.test(text)
-    }
-    case '_':
-      return isLetter(before) && isLetter(after)
-    case '*':
-      return isSpace(before) && isSpace(after) && text.slice(0, index).trim() !== ''
-    case '~':
-      return (before ?? node.getPreviousSibling() ?? ' ') !== '~' && isLetter(after)
-    case '\\':
-      return isLetter(after)
-    case '&':
-      return after !== undefined && after !== '#'
-    default:
-      return true
-  }
+function $beginsLine(node: TextNode): boolean {
+  const [previous, parent] = [node.getPreviousSibling(), node.getParent()]
+  if ($isParagraphNode(parent)) return previous === null || $isLineBreakNode(previous)
+  return $isListItemNode(parent) && $isLineBreakNode(previous)
 }
 
-const plainText = written((node, _, exportFormat) => {
+/** Texts that follow each other are written together with the first. */
+const plainText = written((node) => {
   if (!$isTextNode(node)) return null
-  const text = node.getTextContent()
-  if (node.hasFormat('code')) return exportFormat(node, text)
-  if (text.trim() === '' && $isTextNode(node.getPreviousSibling())) return exportFormat(node, nothing + text)
-  const safe = text
-    .replaceAll(/[[\]*_~\\<&]/g, (sign, index: number) => (meansNothing(node, text, index) ? disguise(sign) : sign))
-    // Else these signs would be a suggestion or a comment the next time.
-    .replaceAll(/\{(?=\+\+|--|==)|(?:\+|-|=)(?=[-+=]\})/g, (sign) => sign + ownEscape)
-  return exportFormat(node, safe)
+  if ($isTextNode(node.getPreviousSibling())) return ''
+  const texts = [node]
+  for (let next = node.getNextSibling(); $isTextNode(next); next = next.getNextSibling()) texts.push(next)
+  const text = $writeText(texts)
+  if (!$beginsLine(node)) return text
+  return text.replace(blockStart, (_, space: string, start: string) =>
+    /\d/.test(start) ? `${space}${start}\\` : `${space}\\${start}`,
+  )
 })
 
-/** Text that begins like a heading or a list, but is none. */
-const blockStart = /(^|\n)([^\S\n]*)((?:#{1,6}|[-+]|\d+(?=\.))(?=\.?\s)|>(?=\s|$))/g
-
-const paragraph: ElementTransformer = {
-  type: 'element',
-  dependencies: [],
-  regExp: never,
-  replace: () => false,
-  export: (node, exportChildren) =>
-    $isParagraphNode(node)
-      ? exportChildren(node)
-          .replaceAll(nothing, '')
-          .replaceAll(blockStart, (_, line: string, space: string, start: string) =>
-            /\d/.test(start) ? `${line}${space}${start}\\` : `${line}${space}\\${start}`,
-          )
-      : null,
-}
-
-export const writingTransformers: Transformer[] = [
-  commentMark,
-  suggestion,
-  ...markdownTransformers,
-  plainText,
-  paragraph,
-]
-
-const disguises = /[\uFDD1-\uFDDF\u2028]/g
-
-export const withoutDisguises = (text: string): string =>
-  text.replaceAll(disguises, (sign) => {
-    if (sign === heldLineBreak) return '\n'
-    if (sign === nothing) return ''
-    return sign === ownEscape ? '\\' : disguised[sign.charCodeAt(0) - firstDisguise]!
-  })
+export const writingTransformers: Transformer[] = [commentMark, suggestion, ...markdownTransformers, plainText]
