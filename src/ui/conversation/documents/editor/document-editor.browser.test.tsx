@@ -67,6 +67,15 @@ test('the card of a suggestion shows what is written in it', async () => {
   await expect.element(page.getByText('Add twxo')).toBeVisible()
 })
 
+test.each(['[two](u)', '{++two++}{>>@Ines<<}', '{==two==}{>>#c-1<<}'])('%s goes with its text', async (word) => {
+  const handle = await openEditor(`one ${word} six`)
+  await userEvent.click(page.getByText('six'))
+  const [after, before] = ['six', 'one'].map((text) => page.getByText(text, { exact: true }).element().firstChild!)
+  getSelection()!.setBaseAndExtent(after!, 0, before!, 1)
+  await userEvent.keyboard('{Backspace}')
+  expect(handle.write()).toBe('o six')
+})
+
 test('a long document can be written in', async () => {
   const handle = await openEditor('word\n\n'.repeat(2000))
   await userEvent.click(page.getByText('word').first())

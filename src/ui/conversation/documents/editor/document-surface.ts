@@ -1,4 +1,5 @@
 import { createEmptyHistoryState, registerHistory } from '@lexical/history'
+import { LinkNode } from '@lexical/link'
 import { registerCheckList, registerList } from '@lexical/list'
 import { $createMarkNode, MarkNode } from '@lexical/mark'
 import { registerMarkdownShortcuts } from '@lexical/markdown'
@@ -17,6 +18,7 @@ import {
   COMPOSITION_START_COMMAND,
   createEditor,
   FORMAT_TEXT_COMMAND,
+  type ElementNode,
   KEY_ESCAPE_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -189,6 +191,12 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
       (from, to) => {
         for (const id of from.getIDs()) to.addID(id)
       },
+    ),
+    // The toolkit leaves the element behind when its text is selected from the end and deleted.
+    ...[LinkNode, MarkNode, SuggestionNode].map((kind) =>
+      editor.registerNodeTransform<ElementNode>(kind, (node) => {
+        if (node.isEmpty()) node.remove()
+      }),
     ),
     editor.registerEditableListener((isEditable) => {
       const root = editor.getRootElement()
