@@ -94,6 +94,16 @@ test.each<[name: string, markdown: string, outline: string]>([
     '*a* **`b`** [c](d) [`e`](f)',
     '[paragraph: a *b* [link: c] [link: e]]',
   ],
+  [
+    'bold, code and links that go on in the next line',
+    'a **b\nc** `d\ne` [f\ng](h)\n- i **j\nk**',
+    '[paragraph: a *b*⏎*c* d e [link: f⏎g]][list: [listitem: i *j*⏎*k*]]',
+  ],
+  [
+    'signs that are never closed',
+    '2 *3\n4 _5\n\n- a *b\n- c* d',
+    '[paragraph: 2 *3⏎4 _5][list: [listitem: a *b][listitem: c* d]]',
+  ],
   ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
   ['a line of a list item that looks like another item', '- a\n  1\\. b', '[list: [listitem: a⏎  1. b]]'],

@@ -113,8 +113,8 @@ function createReading(markdown: string) {
     readonly nodes: readonly LexicalNode[]
     readonly stretch: Stretch | null
   } {
-    const hasTokens = text.includes('\uFDD0') || text.includes(heldLineBreak)
     const held = holdCode(text)
+    const hasTokens = /[\uFDD0\u2028]/.test(text + held.text)
     const nodes = $generateNodesFromMarkdownString(held.text, markdownTransformers)
     for (const node of nodes) $placeCode(node, held.sources)
     for (const node of nodes)

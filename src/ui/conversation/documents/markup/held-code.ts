@@ -1,17 +1,29 @@
 import { $isLinkNode } from '@lexical/link'
 import { $createTextNode, $isElementNode, $isTextNode, type LexicalNode } from 'lexical'
+import { heldLineBreak } from './scan-markup.ts'
 
 /*
  * Of a line, the toolkit reads the first code before the links and formats around a later one, whose signs then stay in
- * the text. So code passes it as a word, between signs that Markdown takes for what backticks are.
+ * the text. So code passes it as a word, between signs that Markdown takes for what backticks are. It also reads each
+ * line by itself: one that leaves something open takes the next one along.
  */
 
 const block = /(?<![^\n])[ \t]*(?<fence>`{3,})[^`\n]*(?![^\n])[^]*?(?:\n[ \t]*\k<fence>`*[ \t]*(?![^\n])|$)/
 const blockOfOneLine = /(?<![^\n])[ \t]*```[^\n]*/
 const escaped = /\\[^\n]/
-const code = /(?<!`)(?<ticks>`+)(?!`)[^\n]*?[^`\n]\k<ticks>(?!`)/
-const pattern = new RegExp([block, blockOfOneLine, escaped, code].map(({ source }) => source).join('|'), 'g')
+/** A line that is a block of its own, or that ends with the sign for a line break. */
+const ownLine = /[^\S\n]*(?:\n|$|#{1,6}\s|>|\||[-*+]\s|\d+\.\s|\[[\sxX]?\]\s|`{3}|[^\n]*(?: {2}|\\)\n)/
+const code = new RegExp(`(?<!\`)(?<ticks>\`+)(?!\`)(?:[^\\n]|\\n(?!${ownLine.source}))*?(?<!\`)\\k<ticks>(?!\`)`)
+const pattern = new RegExp([block, blockOfOneLine, escaped, code, /\n/].map(({ source }) => source).join('|'), 'g')
 const heldPattern = /\+\uFDD9(\d+)\uFDD9\+/g
+
+/** Between blanks they mean nothing. */
+const signs = [/\*+(?=\S)|(?<=\S)\*+/g, /_+(?=\S)|(?<=\S)_+/g, /~~/g]
+const isOpen = (line: string) =>
+  signs.some((sign) => (line.match(sign)?.length ?? 0) % 2 === 1) || /\[[^\]]*$|\]\([^)]*$/.test(line)
+/** Headings have one line, and the sign of a list item may stand alone in it. */
+const isEnded = (line: string) => /^\s*(?:#{1,6}\s|(?:[-*+]|\d+\.)?\s*(?:\[[\sxX]?\])?\s*$)|\\$| {2}$/.test(line)
+const ownLineAt = new RegExp(ownLine, 'y')
 
 export interface HeldCode {
   readonly text: string
@@ -21,14 +33,22 @@ export interface HeldCode {
 
 export function holdCode(text: string): HeldCode {
   const sources: string[] = []
-  const held = text.replaceAll(pattern, (found: string, _: unknown, ticks?: string) =>
-    ticks ? `+\uFDD9${sources.push(found) - 1}\uFDD9+` : found,
-  )
-  return { text: held, sources }
+  let lineStart = 0
+  const hold = (found: string, _: unknown, ticks: string | undefined, place: number) => {
+    if (ticks) return `+\uFDD9${sources.push(found) - 1}\uFDD9+`
+    if (found === '\n') {
+      const line = text.slice(lineStart, place)
+      ownLineAt.lastIndex = place + 1
+      if (isOpen(line) && !isEnded(line) && !ownLineAt.test(text)) return heldLineBreak
+    }
+    if (!found.startsWith('\\')) lineStart = place + found.length
+    return found
+  }
+  return { text: text.replaceAll(pattern, hold), sources }
 }
 
 function contentOf(source: string): string {
-  const content = source.replaceAll(/^`+|`+$/g, '')
+  const content = source.replaceAll(/^`+|`+$/g, '').replaceAll(/\s*\n\s*/g, ' ')
   return /^ .*[^ ].* $/s.test(content) ? content.slice(1, -1) : content
 }
 
