@@ -28,6 +28,8 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
   const isRunning = data !== null && isSigningIn(data)
   const [wasRunning, setWasRunning] = useState(isRunning)
   if (isRunning && !wasRunning) setWasRunning(true)
+  // Afterwards the person chooses among the accounts.
+  if (isRunning && isAdding) setIsAdding(false)
   if (!data) return null
   const accounts = (data.profiles ?? []).filter((profile) => profile.provider === provider)
   const isBusy = pending || plans.pending
@@ -76,7 +78,7 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
         )}
       </div>
       {(error ?? plans.error) && <Callout tone="danger" description={error ?? plans.error} />}
-      {data.login && (isRunning || data.login.error || (wasRunning && accounts.length > 0)) && (
+      {data.login && (isRunning || data.login.error || (wasRunning && !isConnecting)) && (
         <SubscriptionSignInSteps
           login={data.login}
           disabled={isBusy}
