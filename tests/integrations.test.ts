@@ -38,6 +38,22 @@ test('an app that is allowed in the browser can be used at once', async () => {
   await page.getByRole('button', { name: 'Connect Google Calendar to Ledger' }).click()
   await page.getByRole('menuitem', { name: 'Sign in and add to Ledger' }).click()
   await panelOf(page).getByRole('region', { name: 'Enabled' }).getByText('Google Calendar').waitFor()
+
+  // Whoever quickly goes down the list meets each switch where it was.
+  const list = await panelOf(page).getByRole('switch').all()
+  const switches = await Promise.all(
+    list.map(async (each) => ({
+      name: (await each.getAttribute('aria-label'))!,
+      wasOn: await each.isChecked(),
+      place: (await each.boundingBox())!,
+    })),
+  )
+  for (const { place } of switches) {
+    await page.mouse.click(place.x + 5, place.y + 5)
+    await page.waitForTimeout(200)
+  }
+  for (const { name, wasOn } of switches)
+    expect(await panelOf(page).getByRole('switch', { name }).isChecked(), name).toBe(!wasOn)
 })
 
 test('an app from the Store waits to be turned on', async () => {

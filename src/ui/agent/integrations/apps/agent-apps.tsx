@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -19,7 +19,7 @@ import {
 } from '../accounts/texts.ts'
 import { useConnectFlow } from '../connect/use-connect-flow.ts'
 import { AppCatalog } from './app-catalog.tsx'
-import { groupConnections } from './group-connections.ts'
+import { groupConnections, type HeldAccess } from './group-connections.ts'
 import { useKeyedActions } from './use-keyed-actions.ts'
 
 export interface AgentAppsProps {
@@ -29,6 +29,11 @@ export interface AgentAppsProps {
   /** Reads what else shows these accounts. */
   onChanged?: () => Promise<unknown>
 }
+
+const noneHeld: HeldAccess = new Map()
+
+/** Whoever goes through the switches is done, or has stopped to look. */
+const restMs = 3000
 
 /** The accounts that one agent uses or could use. */
 export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
@@ -40,6 +45,12 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
   const page = row?.value
   const { busy, failure, run } = useKeyedActions('Could not update app access.')
   const [switched, setSwitched] = useState<string | null>(null)
+  /** A row that moved at once would bring another switch to where the person is about to press the next one. */
+  const [held, setHeld] = useState(noneHeld)
+  useEffect(() => {
+    const rest = setTimeout(() => setHeld(noneHeld), restMs)
+    return () => clearTimeout(rest)
+  }, [held])
   /** The app that the person waits for in the catalogue; null once they have gone on there. */
   const awaited = useRef<string | null>(null)
   const refresh = () => Promise.all([inspector.integrations.utils.refetch({ throwOnError: true }), onChanged?.()])
@@ -96,7 +107,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
         </Text>
       )}
       {page &&
-        groupConnections(page.connections).map(({ title, connections }) => (
+        groupConnections(page.connections, held).map(({ title, connections }) => (
           <section key={title} aria-label={title}>
             <Text as="h3" size="sm" tone="subtle" className="px-2 pt-2 pb-1">
               {title}
@@ -114,6 +125,7 @@ export function AgentApps({ catalog, onTry, onChanged }: AgentAppsProps) {
                     isFollowed={switched === connection.id}
                     onToggle={(isOn) => {
                       setSwitched(connection.id)
+                      setHeld(new Map(held).set(connection.id, held.get(connection.id) ?? connection.access))
                       void change(connection, () => inspector.updateIntegration(connection.id, isOn))
                     }}
                     onTry={onTry}

@@ -7,9 +7,15 @@ export interface ConnectionGroup {
 
 const isOneOf = (value: string | undefined, ...values: string[]) => value !== undefined && values.includes(value)
 
-/** What needs the person first, then what the agent uses, then what it could use. */
-export function groupConnections(connections: readonly AppConnection[]): ConnectionGroup[] {
+export type HeldAccess = ReadonlyMap<string, AppConnection['access']>
+
+/**
+ * What needs the person first, then what the agent uses, then what it could use. Those in `held` stay where they belong
+ * with the access that it names.
+ */
+export function groupConnections(connections: readonly AppConnection[], held: HeldAccess): ConnectionGroup[] {
   const active = connections.filter(({ status }) => status === 'active')
+  const accessOf = ({ id, access }: AppConnection) => held.get(id) ?? access
   return [
     {
       title: 'Needs attention',
@@ -18,10 +24,10 @@ export function groupConnections(connections: readonly AppConnection[]): Connect
         ...connections.filter(({ status }) => isOneOf(status, 'expired', 'revoked')),
       ],
     },
-    { title: 'Enabled', connections: active.filter(({ access }) => isOneOf(access, 'on', 'automatic')) },
+    { title: 'Enabled', connections: active.filter((each) => isOneOf(accessOf(each), 'on', 'automatic')) },
     {
       title: 'Installed',
-      connections: active.filter(({ access }) => isOneOf(access, 'off', 'paused', 'not_allowed')),
+      connections: active.filter((each) => isOneOf(accessOf(each), 'off', 'paused', 'not_allowed')),
     },
   ].filter((group) => group.connections.length > 0)
 }
