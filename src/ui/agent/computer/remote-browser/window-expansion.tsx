@@ -1,4 +1,3 @@
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 
@@ -17,7 +16,7 @@ export function ExpansionButton({ expansion }: { expansion: WindowExpansion }) {
       size="compact"
       pressed={expanded}
       data-expansion
-      onClick={onFirstClick(toggle)}
+      onClick={toggle}
     />
   )
 }

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -76,7 +75,7 @@ function CallControls({ call, phase, isMuted, onEnd }: CallControlsProps) {
         shape="circle"
         size="compact"
         pressed={isMuted}
-        onClick={onFirstClick(() => call.mute(!isMuted))}
+        onClick={() => call.mute(!isMuted)}
       />
       {phase === 'speaking' && (
         <Button size="compact-md" onClick={call.interrupt}>
