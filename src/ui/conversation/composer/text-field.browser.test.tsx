@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { loadLateCode } from '#ui/base/common/late-code.ts'
@@ -88,4 +89,31 @@ test('the editor leaves the focus to whoever writes elsewhere, and goes on at th
   ;(composer.element() as HTMLElement).focus()
   await userEvent.keyboard('pier 2')
   await expect.poll(() => text).toBe('Please delete pier 2')
+})
+
+test('the caret is back in the editor after a press on Send', async () => {
+  await loadLateCode()
+  const field = page.getByRole('textbox', { name: 'Message Moss' })
+  function Owner() {
+    const [draft, setDraft] = useState<ComposerDraft>({ text: '' })
+    return (
+      <MessageComposer
+        agentName="Moss"
+        draft={draft}
+        loadCommands={async () => []}
+        onSubmit={() => {
+          flushSync(() => setDraft({ text: '' }))
+          ;(field.element() as HTMLElement).focus()
+        }}
+        onChange={setDraft}
+      />
+    )
+  }
+  render(<Owner />)
+  await userEvent.click(field)
+  await userEvent.keyboard('The first one')
+  await userEvent.click(page.getByRole('button', { name: 'Send message' }))
+  await expect.element(field).not.toHaveTextContent('The first one')
+  // Real keys are lost without a caret. Those of a test are not.
+  expect(field.element().contains(getSelection()!.anchorNode)).toBe(true)
 })

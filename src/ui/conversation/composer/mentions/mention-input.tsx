@@ -6,6 +6,7 @@ import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import {
   $getPreviousSelection,
   $getRoot,
+  $getSelection,
   $setSelection,
   COMMAND_PRIORITY_LOW,
   defineExtension,
@@ -70,8 +71,8 @@ function createEditorExtension({ value, disabled }: ComposerFieldProps) {
       editor.registerCommand(
         FOCUS_COMMAND,
         () => {
-          // The browser would begin before the text.
-          if ($getPreviousSelection() === null) $getRoot().selectEnd()
+          // The browser would begin before the text. A text that just came from outside has taken the caret away.
+          if ($getPreviousSelection() === null || $getSelection() === null) $getRoot().selectEnd()
           return false
         },
         COMMAND_PRIORITY_LOW,
