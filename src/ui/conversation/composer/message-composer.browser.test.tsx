@@ -122,6 +122,12 @@ test('an Enter that comes before the agents are found chooses the first, and sen
   expect(owner.onSubmit).not.toHaveBeenCalled()
   await userEvent.keyboard('about @noon{Enter}')
   await expect.poll(() => owner.onSubmit.mock.calls).toEqual([['Ask @kestrel about @noon']])
+
+  owner.set('')
+  await expect.element(field()).toHaveTextContent('')
+  await userEvent.keyboard('Ask @led{Enter}now, @noon{Enter}or never')
+  await expect.poll(() => owner.text()).toBe('Ask @ledger now, @noon or never')
+  expect(owner.onSubmit).toHaveBeenCalledOnce()
 })
 
 test('a double click on a suggestion chooses it, and the person writes on', async () => {

@@ -1,6 +1,9 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext'
 import {
+  $getSelection,
+  BEFORE_INPUT_COMMAND,
   BLUR_COMMAND,
+  COMMAND_PRIORITY_CRITICAL,
   COMMAND_PRIORITY_LOW,
   COMMAND_PRIORITY_NORMAL,
   KEY_ARROW_DOWN_COMMAND,
@@ -10,6 +13,7 @@ import {
   KEY_TAB_COMMAND,
   type LexicalCommand,
   mergeRegister,
+  SKIP_SELECTION_FOCUS_TAG,
 } from 'lexical'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
@@ -32,6 +36,10 @@ type OpenTrigger = Pick<MentionTrigger, 'prefix' | 'query' | 'start'>
 
 const isSame = (a: OpenTrigger | null, b: OpenTrigger | null) =>
   a?.prefix === b?.prefix && a?.query === b?.query && a?.start === b?.start
+
+/** The last letter before an early Enter may not be part of the query yet. */
+const isSamePlace = (a: OpenTrigger | null, b: OpenTrigger | null) =>
+  a !== null && a.prefix === b?.prefix && a.start === b.start
 
 /** The trigger at the caret, while its menu is to be shown. */
 export function useOpenTrigger({ prefixes, ...rules }: TriggerRules & { prefixes: readonly TriggerPrefix[] }) {
@@ -91,6 +99,8 @@ export function useMenuKeys({
   const [editor] = useLexicalComposerContext()
   const [marked, setMarked] = useState({ of: open, index: 0 })
   const enteredAhead = useRef<OpenTrigger | null>(null)
+  /** Letters that came after that Enter. They wait with it. */
+  const writtenAhead = useRef('')
   const enterTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const last = suggestions.length - 1
   const activeIndex = marked.of === open ? Math.min(marked.index, last) : Math.min(0, last)
@@ -99,26 +109,47 @@ export function useMenuKeys({
     if (open) editor.update(() => $insertSuggestion(suggestion, open.prefix, rules))
   }
 
+  /** Puts what was written since behind the suggestion, or behind the text as it stands. */
+  const writeOn = (suggestion: ComposerSuggestion | undefined) => {
+    const written = writtenAhead.current.replace(/^ /, '')
+    writtenAhead.current = ''
+    const insert = () => {
+      if (suggestion && open) $insertSuggestion(suggestion, open.prefix, rules)
+      $getSelection()?.insertRawText(suggestion ? written : ` ${written}`)
+    }
+    editor.update(insert, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
+  }
+
   // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
   const enterAgain = useEffectEvent(() => {
     clearTimeout(enterTimer.current)
-    if (open !== null && enteredAhead.current === open) {
+    const isMeant = isSamePlace(enteredAhead.current, open)
+    if (writtenAhead.current) writeOn(isMeant ? suggestions[activeIndex] : undefined)
+    else if (isMeant) {
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
       editor.getRootElement()?.dispatchEvent(enter)
     }
     enteredAhead.current = null
   })
 
+  const holdBack = useEffectEvent((event: InputEvent): boolean => {
+    if (!isSamePlace(enteredAhead.current, open) || event.inputType !== 'insertText' || !event.data) return false
+    writtenAhead.current += event.data
+    event.preventDefault()
+    return true
+  })
+
   const onKey = useEffectEvent((event: KeyboardEvent | null): boolean => {
     if (!event || event.shiftKey || !open) return false
     const active = suggestions[activeIndex]
     if (event.key === 'Escape') close()
-    else if (!active && search === 'loading' && event.key === 'Enter' && enteredAhead.current !== open) {
+    else if (!active && search === 'loading' && event.key === 'Enter' && !isSamePlace(enteredAhead.current, open)) {
       enteredAhead.current = open
       clearTimeout(enterTimer.current)
       enterTimer.current = setTimeout(() => enterAgain(), longestEnterWait)
-    } else if (!active) return false
-    else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
+    } else if (!active) {
+      if (!writtenAhead.current) return false
+    } else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
     event.preventDefault()
@@ -129,12 +160,16 @@ export function useMenuKeys({
   useEffect(() => {
     if (search !== 'loading') enterAgain()
   }, [search])
+  useEffect(() => {
+    if (!isSamePlace(enteredAhead.current, open)) enterAgain()
+  }, [open])
   useEffect(() => () => clearTimeout(enterTimer.current), [])
 
   const isOpen = open !== null
   useEffect(() => {
     if (!isOpen) return
     return mergeRegister(
+      editor.registerCommand(BEFORE_INPUT_COMMAND, (event) => holdBack(event), COMMAND_PRIORITY_CRITICAL),
       ...menuKeys.map((command) => editor.registerCommand(command, (event) => onKey(event), COMMAND_PRIORITY_NORMAL)),
     )
   }, [editor, isOpen])
