@@ -22,6 +22,7 @@ export function PanelBackHeader({ label, title, detail, autoFocus, onBack }: Pan
         label={`Back to ${label}`}
         size="compact"
         autoFocus={autoFocus}
+        data-one-by-one
         onClick={onFirstClick(onBack)}
       />
       <div className="min-w-0 flex-1">

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from '#ui/base/kit/testing/render.tsx'
+import { onFirstClick } from './first-click.ts'
 
 function Folders() {
   const [folders, setFolders] = useState(['one', 'two', 'three'])
@@ -9,7 +10,9 @@ function Folders() {
     <>
       {folders.map((folder) => (
         <div key={folder}>
-          <button onClick={() => setFolders(folders.filter((other) => other !== folder))}>Remove {folder}</button>
+          <button data-one-by-one onClick={onFirstClick(() => setFolders(folders.filter((other) => other !== folder)))}>
+            Remove {folder}
+          </button>
         </div>
       ))}
     </>
@@ -27,6 +30,12 @@ test('a double click does nothing to what has come to the same place', async () 
   await expect.poll(left).toEqual(['Remove two', 'Remove three'])
   await page.getByRole('button', { name: 'Remove two' }).click()
   await expect.poll(left).toEqual(['Remove three'])
+})
+
+test('one thing after the other is removed in the same place, at the pace of a person', async () => {
+  render(<Folders />)
+  await page.getByRole('button', { name: 'Remove one' }).dblClick({ delay: 600 })
+  await expect.element(page.getByRole('button')).toHaveTextContent('Remove three')
 })
 
 function Cards() {

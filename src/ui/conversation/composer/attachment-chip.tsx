@@ -71,6 +71,7 @@ function Chip({ name, picture, progress, hasFailed = false, error, locked, onRet
       icon={X}
       label={`Remove ${name}`}
       disabled={locked}
+      data-one-by-one
       onClick={onRemove}
       className={
         isReady

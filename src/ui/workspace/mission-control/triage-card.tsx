@@ -93,7 +93,7 @@ export function TriageCard({ item, direction, now, isAlone, onOpen, onNext, onMa
           Next
         </Button>
         {onMarkSeen && (
-          <Button variant="quiet" onClick={onFirstClick(onMarkSeen)}>
+          <Button variant="quiet" data-one-by-one onClick={onFirstClick(onMarkSeen)}>
             Mark seen
           </Button>
         )}

@@ -147,6 +147,7 @@ function TabChip({ elementId, tab, isSelected, onSelect, onClose }: TabChipProps
         label={`Close ${name}`}
         size="compact-xs"
         disabled={tab.closeDisabled}
+        data-one-by-one
         onClick={onFirstClick(onClose)}
         className={mergeClassNames(
           'absolute end-1 top-1 focus-visible:opacity-100',

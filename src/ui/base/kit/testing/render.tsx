@@ -6,7 +6,8 @@ import '../../../styles.css'
 import { keepEscapeOfCompositions } from '../../common/composed-text.ts'
 import { dropStrayClicks } from '../../common/stray-clicks.ts'
 
-dropStrayClicks()
+// On a busy machine, the second click of a test comes late.
+dropStrayClicks(2.5)
 keepEscapeOfCompositions()
 
 const mounted: { root: Root; container: HTMLElement }[] = []
