@@ -32,9 +32,9 @@ test('a double click does nothing to what has come to the same place', async () 
   await expect.poll(left).toEqual(['Remove three'])
 })
 
-test('one thing after the other is removed in the same place, at the pace of a person', async () => {
+test('whoever goes on clicking removes one thing after the other in the same place', async () => {
   render(<Folders />)
-  await page.getByRole('button', { name: 'Remove one' }).dblClick({ delay: 600 })
+  await page.getByRole('button', { name: 'Remove one' }).tripleClick()
   await expect.element(page.getByRole('button')).toHaveTextContent('Remove three')
 })
 

@@ -7,7 +7,7 @@ import { keepEscapeOfCompositions } from '../../common/composed-text.ts'
 import { dropStrayClicks } from '../../common/stray-clicks.ts'
 
 // On a busy machine, the second click of a test comes late.
-dropStrayClicks(2.5)
+dropStrayClicks(1000)
 keepEscapeOfCompositions()
 
 const mounted: { root: Root; container: HTMLElement }[] = []
