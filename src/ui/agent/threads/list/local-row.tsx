@@ -24,7 +24,13 @@ export function LocalRow({ thread, failure, disabled, onOpen, onMove }: LocalRow
   const { id, title, full_title, provider, device_name: device, archived: isArchived, can_archive: canMove } = thread
   const { label, icon, tone } = localStatus(thread.status)
   const hint = isArchived ? 'Shows it in the list again' : 'Hides it here; history stays on the computer'
-  const move = { 'data-thread-action': true, title: hint, disabled, onClick: () => onMove(thread) }
+  const move = {
+    'data-thread-action': true,
+    'data-one-by-one': true,
+    title: hint,
+    disabled,
+    onClick: () => onMove(thread),
+  }
   const isButtonShown = canMove && (failure !== undefined || isArchived)
   return (
     <ThreadRow

@@ -114,6 +114,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
             size="compact"
             label={`Dismiss ${source}`}
             disabled={pending}
+            data-one-by-one
             onClick={() => void dismiss()}
           />
         )

@@ -205,6 +205,7 @@ function LabelsEditor({ field, state, change, isEnabled, id }: EditorProps) {
             <button
               type="button"
               aria-label={`Remove ${label}`}
+              data-one-by-one
               onClick={() => change({ value: labels.filter((other) => other !== label) })}
             >
               <Icon icon={iconRegistry.X} size="xs" />
