@@ -5,6 +5,9 @@ import type { LocalThreadDraftStore } from '../cache/types.ts'
 import { localControlErrorText } from './control-operation.ts'
 import { pollControlOperation } from './poll-control-operation.ts'
 
+/** Of a request whose thread was left before there was an answer. */
+export const observationStopped = 'Observation stopped. Check this receipt before sending again.'
+
 export interface ControlIntentWork {
   readonly draft: LocalThreadDraftStore
   readonly intent: LocalThreadIntent
@@ -52,10 +55,7 @@ export async function sendControlIntent(work: ControlIntentWork): Promise<boolea
     draft.update((value) => applyControlReceipt(value, key, operation))
     return true
   } catch (error) {
-    const text = signal.aborted
-      ? 'Observation stopped. Check this receipt before sending again.'
-      : localControlErrorText(error)
-    updateOwn({ busy: false, error: text })
+    updateOwn({ busy: false, error: signal.aborted ? observationStopped : localControlErrorText(error) })
     return false
   }
 }

@@ -23,7 +23,7 @@ export interface LocalThreadState extends RequestsState {
 }
 
 export interface LocalThreadController
-  extends ReadableStore<LocalThreadState>, Omit<LocalThreadRequests, 'restore' | 'stop'> {
+  extends ReadableStore<LocalThreadState>, Omit<LocalThreadRequests, 'restore' | 'resume' | 'stop'> {
   readonly draft: LocalThreadDraftStore
   refresh(): void
   readOlder(): void
@@ -91,6 +91,7 @@ export function createLocalThreadController(
     let isShowing = false
     try {
       let { thread } = store.getSnapshot()
+      const isFirst = thread === null
       if (!thread || isDetailOld) {
         isShowing = true
         isDetailOld = false
@@ -98,6 +99,7 @@ export function createLocalThreadController(
         signal.throwIfAborted()
         isShowing = false
         change({ thread })
+        if (isFirst) requests.resume()
       }
       const page = await readPage(thread, null, signal)
       signal.throwIfAborted()

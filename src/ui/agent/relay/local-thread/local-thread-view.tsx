@@ -253,15 +253,18 @@ function OpenLocalThread({ controller, client, row, owner, cameFrom, onBack, onO
       ) : (
         isLoading && <Opening />
       )}
-      <OperationReceiptCard
-        receipt={draft.receipt}
-        error={draft.error}
-        busy={draft.busy}
-        unresolved={isOpen}
-        canDismiss={canDismissReceipt(draft, state)}
-        onCheck={() => void controller.check()}
-        onDismiss={controller.dismiss}
-      />
+      {/* A request of an earlier time is checked as soon as the thread is there. */}
+      {(thread || !isLoading) && (
+        <OperationReceiptCard
+          receipt={draft.receipt}
+          error={draft.error}
+          busy={draft.busy}
+          unresolved={isOpen}
+          canDismiss={canDismissReceipt(draft, state)}
+          onCheck={() => void controller.check()}
+          onDismiss={controller.dismiss}
+        />
+      )}
       {thread && (
         <div className="mx-3 mb-3 shrink-0 rounded-xl border border-line bg-composer shadow-composer">
           <Textarea

@@ -11,7 +11,7 @@ import {
   localControlErrorText,
 } from '#ui/state/delivery/control-operation.ts'
 import { readLocalThreadResult } from '#ui/state/delivery/local-thread-result.ts'
-import { sendControlIntent } from '#ui/state/delivery/send-control-intent.ts'
+import { observationStopped, sendControlIntent } from '#ui/state/delivery/send-control-intent.ts'
 import { releaseActionOf, type SavedReleaseStore } from './saved-release.ts'
 
 export type LocalThreadApi = Pick<ReturnType<ApiClient['localThread']>, 'show' | 'create' | 'read'>
@@ -29,6 +29,8 @@ export interface LocalThreadRequests {
   write(action: LocalThreadAction, given?: JsonObject): Promise<boolean | undefined>
   /** Looks again at the same request. Nothing is sent twice. */
   check(): Promise<boolean | undefined>
+  /** Checks what was under way when the person left. */
+  resume(): void
   dismiss(): void
   updateText(text: string): void
   restore(): void
@@ -158,9 +160,26 @@ export function createRequests({
     return true
   }
 
+  async function check(): Promise<boolean | undefined> {
+    const { isRestored, releaseError } = getState()
+    if (!isRestored || releaseError !== null) {
+      restore()
+      return undefined
+    }
+    const { intent, busy } = current()
+    return intent && !busy ? run(intent) : undefined
+  }
+
   return {
     restore,
     stop: () => stay.abort(),
+    check,
+
+    resume() {
+      const value = current()
+      const wasLeft = value.error === null || value.error === observationStopped
+      if (wasLeft && hasOpenControlIntent(value) && !isRelease(value.intent?.action)) void check()
+    },
 
     async write(action, given = {}) {
       const state = getState()
@@ -169,16 +188,6 @@ export function createRequests({
         return undefined
       if (!clearRelease(value.intent)) return undefined
       return run({ key: crypto.randomUUID(), action, arguments: given })
-    },
-
-    async check() {
-      const { isRestored, releaseError } = getState()
-      if (!isRestored || releaseError !== null) {
-        restore()
-        return undefined
-      }
-      const { intent, busy } = current()
-      return intent && !busy ? run(intent) : undefined
     },
 
     dismiss() {
