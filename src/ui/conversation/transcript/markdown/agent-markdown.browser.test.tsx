@@ -212,12 +212,19 @@ test('no words of an agent are lost with its tags', async () => {
     '<details open>\n  <summary>\n  Log</summary>\nAll <i class="a">good</i>\n</details>',
     '<answer>\n5\n</answer>',
     '<!-- a note -->\n\n<svg viewBox="0 0 9 9">\n<path d="M0 0"/>\n</svg>\n\n**So**',
+    'Give an Array<object> or List<a> to <Button>, un<b>like</b> H<sub>2</sub>O<br>and <u>this</u>',
   ]
   const { container } = render(texts.map((text) => <AgentMarkdown key={text} text={text} />))
   const shown = () => [...container.children].map((text) => (text as HTMLElement).innerText)
   await expect
     .poll(shown)
-    .toEqual(['Use your key as <your-key>, x<y and y>z', 'Log\nAll good', '<answer>\n5\n</answer>', 'So'])
+    .toEqual([
+      'Use your key as <your-key>, x<y and y>z',
+      'Log\nAll good',
+      '<answer>\n5\n</answer>',
+      'So',
+      'Give an Array<object> or List<a> to <Button>, unlike H2O\nand this',
+    ])
 })
 
 test('only two tildes strike something out', async () => {

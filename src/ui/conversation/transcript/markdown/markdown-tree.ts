@@ -26,15 +26,27 @@ const blockParents = new Set(['root', 'blockquote', 'listItem', 'footnoteDefinit
 const hiddenHtml = /<!--.*?(?:-->|$)|<[!?][^<>]*>|<(script|style|svg)\b.*?(?:<\/\1\s*>|$)/gis
 const tags = /<\/?([a-z][a-z\d]*)(?![a-z\d])([^<>]*)>/gi
 
-/** Unlike a type, as in `List<string>`, or a placeholder such as `<your name>`. */
+/** Unlike a component, as in `<Button>`, or a placeholder such as `<your name>`. */
 const isMarkup = (name: string, rest: string) =>
-  /=["'\w]/.test(rest) ||
-  (/^(?:open)?\s*\/?$/.test(rest.trim()) && !(document.createElement(name) instanceof HTMLUnknownElement))
+  !/[A-Z]/.test(name) &&
+  (/=["'\w]/.test(rest) ||
+    (/^(?:open)?\s*\/?$/.test(rest.trim()) && !(document.createElement(name) instanceof HTMLUnknownElement)))
 
-const wordsOf = (html: string) =>
+const closedTags = (html: string) => new Set([...html.matchAll(/<\/([a-z][a-z\d]*)/g)].map(([, name]) => name))
+
+/** `before` is the text in front of it, and `closed` holds the tags that end somewhere around it. */
+const wordsOf = (html: string, before: string, closed: ReadonlySet<string | undefined>) =>
   html
     .replace(hiddenHtml, '')
-    .replace(tags, (tag, name: string, rest: string) => (isMarkup(name, rest) ? '' : tag))
+    .replace(tags, (tag, name: string, rest: string, place: number, whole: string) => {
+      // Such as `Array<object>`, which nothing ends.
+      const isType =
+        /[\p{L}\d]/u.test(whole[place - 1] ?? before.at(-1) ?? '') &&
+        tag === `<${name}>` &&
+        !/^(?:w?br|su[bp])$/.test(name) &&
+        !closed.has(name)
+      return isType || !isMarkup(name, rest) ? tag : ''
+    })
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean)
@@ -49,13 +61,16 @@ const toLines = (text: string): SourceNode[] =>
  */
 export function skipHtml() {
   return function visit(parent: SourceNode): void {
-    parent.children = parent.children?.flatMap((child) => {
+    const html = parent.children?.map(({ type, value = '' }) => (type === 'html' ? value : '')).join('')
+    const closed = closedTags(html ?? '')
+    parent.children = parent.children?.flatMap((child, index, siblings) => {
       if (child.type !== 'html') {
         if (child.children) visit(child)
         return [child]
       }
       if (/^<br\s*\/?>$/i.test(child.value ?? '')) return [{ type: 'break' }]
-      const words = wordsOf(child.value ?? '')
+      const before = siblings[index - 1]
+      const words = wordsOf(child.value ?? '', (before?.type === 'text' && before.value) || '', closed)
       if (!words) return []
       return blockParents.has(parent.type) ? [{ type: 'paragraph', children: toLines(words) }] : toLines(words)
     })
