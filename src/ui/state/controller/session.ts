@@ -98,22 +98,28 @@ export function createSessionFollower(
     }
   }
 
-  async function readAccount(cache: WorkspaceCache, userId: string, isCurrent: () => boolean): Promise<void> {
+  /** Gives what the person should know when there is none. An outage that lasts is no news: `told` says what they know. */
+  async function readAccount(
+    cache: WorkspaceCache,
+    userId: string,
+    isCurrent: () => boolean,
+    told?: string,
+  ): Promise<string | null> {
     try {
       const me = await api.me()
-      if (!isCurrent()) return
+      if (!isCurrent()) return null
       state.publish({ me, localAgentsEnabled: me.id === userId && mayUseLocalAgents(me) })
       saveQuietly(cache.saveAccount(me), 'Account')
+      return null
     } catch (error) {
-      if (!isCurrent()) return
+      if (!isCurrent()) return null
       const cached = cache.accounts.get('me')?.value
       const isOutage = !(error instanceof TavApiError) || error.status >= 500
       if (isOutage && mayUseLocalAgents(cached)) state.publish({ localAgentsEnabled: true })
-      else if (!cached) {
-        const told = errorText(error, 'Could not load your account.')
-        state.publish({ error: told })
-        if (isOutage) void readMissingAccount(cache, userId, isCurrent, told)
-      }
+      if (cached) return null
+      const text = told ?? errorText(error, 'Could not load your account.')
+      if (isOutage) void readMissingAccount(cache, userId, isCurrent, text)
+      return text
     }
   }
 
@@ -126,7 +132,7 @@ export function createSessionFollower(
   ): Promise<void> {
     await pause(longestRetryMs)
     if (!isCurrent() || state.getSnapshot().me) return
-    await readAccount(cache, userId, isCurrent)
+    await readAccount(cache, userId, isCurrent, told)
     const { me, error } = state.getSnapshot()
     if (me && error === told) state.publish({ error: null })
   }
@@ -222,8 +228,9 @@ export function createSessionFollower(
     else if (key !== null && !conversation && cache.conversations.has(key)) showStored(agentId)
     await selected
     if (isCurrent()) links.ready()
-    await account
+    const accountProblem = await account
     // Last, since an agent that is opened takes the message away.
+    if (accountProblem !== null && isOpen()) state.publish({ error: state.getSnapshot().error ?? accountProblem })
     await reportLoss(cache, isOpen)
   }
 

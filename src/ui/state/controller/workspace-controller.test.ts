@@ -556,14 +556,18 @@ test('a workspace without stored rows fills as soon as the service answers', asy
   expect(workspace.getSnapshot().data!.agents.size).toBe(2)
 })
 
-test('an account that could not be read at the first sign-in is read later', async () => {
+test('an account that could not be read at the first sign-in is told of once, and read later', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const service = createScriptedService()
   service.play(({ path }) => (path === '/api/v1/me' ? { status: 503 } : undefined))
   const workspace = await open(service)
   await vi.waitFor(() => expect(workspace.getSnapshot().conversation).not.toBeNull())
-  expect(workspace.getSnapshot().me).toBeNull()
+  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ me: null, error: expect.any(String) }))
+  await workspace.selectAgent('agent_b')
+  expect(workspace.getSnapshot().error).toBeNull()
+  for (const _ of [1, 2]) await vi.advanceTimersByTimeAsync(60_000)
+  expect(workspace.getSnapshot()).toMatchObject({ me: null, error: null })
   service.play(null)
   await vi.advanceTimersByTimeAsync(60_000)
   await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ me: { id: 'user_1' }, error: null }))
