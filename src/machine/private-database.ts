@@ -16,7 +16,7 @@ const hasCode = (error: unknown, ...codes: readonly number[]): boolean => {
 export const isBusy = (error: unknown): boolean => hasCode(error, 5, 6)
 
 /** What stands there is no database any more. */
-const isDamaged = (error: unknown): boolean => hasCode(error, 11, 26)
+export const isDamaged = (error: unknown): boolean => hasCode(error, 11, 26)
 
 /** Collected as garbage, a database would give up its lock. */
 const held = new Set<DatabaseSync>()

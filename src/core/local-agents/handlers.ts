@@ -32,6 +32,9 @@ interface LocalAgentParts {
   hostHasKeys(): Promise<void>
 }
 
+/** What each start asks for. Most people have no Local agents, and a host takes 70 MB. */
+const withoutCatalog: Partial<Record<LocalHostMethod, unknown>> = { roster: [], takeDamagedFile: null }
+
 /** What the page may ask of Local agents, and of the Codex conversations of cloud agents that live here. */
 export function createLocalAgentHandlers(
   core: CoreServices,
@@ -39,6 +42,7 @@ export function createLocalAgentHandlers(
 ): NonNullable<Neighbour['handlers']> {
   const { platform, credentials, generation } = core
   const { localHost, inference, hostedCodex, coordination, signIns } = parts
+  const profileDirectory = mainProfileDirectory(platform.app.folder('userData'))
   const passGate = createPageGate(parts)
   const switches = createStartupSwitches({
     startup: parts.startup,
@@ -108,8 +112,8 @@ export function createLocalAgentHandlers(
     async 'localAgents.request'(_, name, input) {
       assertSignedIn()
       const method = checkPageMethod(name)
-      // Each start asks for them. Most people have none, and a host takes 70 MB.
-      if (method === 'roster' && !(await hasCatalog(mainProfileDirectory(platform.app.folder('userData'))))) return []
+      const isKept = !(method in withoutCatalog) || (await hasCatalog(profileDirectory))
+      if (!isKept) return withoutCatalog[method]
       if (method === 'setBackground') return switches.setBackground(input)
       return withAnalytics(method, input, () => (method === 'submit' ? submit(input) : passGate(method, input)))
     },

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { randomInt, randomUUID } from 'node:crypto'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { waitForLocalHost } from '#machine/local-agents/client.ts'
 import { pause } from '#shared/clock.ts'
@@ -25,6 +26,20 @@ test('of several starters one stays, and another build takes its place', async (
   const ended = once(next, 'exit')
   next.stdin!.end()
   expect(await ended).toEqual([0, null])
+})
+
+test('a damaged file of the agents is kept aside, and told of once, whoever of several starters finds it', async () => {
+  const { profile, client, spawn } = await createHostProfile()
+  await writeFile(profile.database, 'No database any more'.repeat(100))
+  for (const _ of [1, 2, 3]) spawn()
+  await waitForLocalHost(client)
+  expect(await client.request('roster')).toEqual([])
+  const aside = await client.request('takeDamagedFile')
+  expect(aside).toContain('catalog.sqlite.damaged-')
+  expect(await readFile(aside!, 'utf8')).toContain('No database any more')
+  expect(await client.request('takeDamagedFile')).toBeNull()
+  const files = await readdir(profile.directory)
+  expect(files.filter((name) => name.includes('damaged'))).toHaveLength(1)
 })
 
 test('a model that was asked is not asked again after a crash', async () => {

@@ -1,10 +1,10 @@
 import { createLocalHostClient, InvalidHostKey, readHostKey } from '#machine/local-agents/client.ts'
 import type { LocalProfile } from '#machine/local-agents/profile.ts'
-import { isBusy } from '#machine/private-database.ts'
+import { isBusy, isDamaged } from '#machine/private-database.ts'
 import { isMissing, writePrivateFile } from '#machine/private-files.ts'
 import { pause } from '#shared/clock.ts'
 import { randomBytes } from 'node:crypto'
-import { type Catalog, openCatalog } from './storage/catalog.ts'
+import { type Catalog, openCatalog, replaceDamagedCatalog } from './storage/catalog.ts'
 
 /** An older host may still be ending its turns. */
 const patienceMs = 15_000
@@ -16,7 +16,12 @@ export async function takeProfile(profile: LocalProfile, build: string): Promise
   const deadline = performance.now() + patienceMs
   for (;;) {
     try {
-      return await openCatalog(profile.database, 0)
+      return await openCatalog(profile.database, 0).catch(async (error: unknown) => {
+        if (!isDamaged(error)) throw error
+        // It would keep the person from their agents for good.
+        await replaceDamagedCatalog(profile.database, patienceMs)
+        return openCatalog(profile.database, 0)
+      })
     } catch (error) {
       if (!isBusy(error) || performance.now() > deadline) throw error
     }

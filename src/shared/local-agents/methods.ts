@@ -69,6 +69,8 @@ type Nothing = null
 export interface LocalHostMethods {
   hello(): LocalHostHello
   shutdown(input?: { readonly expectedPid: number }): Nothing
+  /** Tells once where the damaged file lies whose agents are missing now. */
+  takeDamagedFile(): string | null
   background(): boolean
   setBackground(input: { readonly enabled: boolean }): boolean
 
@@ -190,6 +192,7 @@ const desktopOnly = { refusal: 'Choose the file through Desktop' }
 export const pageRules: Readonly<Record<LocalHostMethod, PageRule>> = {
   hello: 'passes',
   shutdown: desktopOnly,
+  takeDamagedFile: 'passes',
   background: 'passes',
   setBackground: 'routed',
   roster: 'passes',

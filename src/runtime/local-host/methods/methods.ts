@@ -34,6 +34,11 @@ export function createMethods(host: Host, build: string, end: () => void): Metho
       end()
       return null
     },
+    takeDamagedFile() {
+      const path = settings.get('damagedFile')
+      if (path !== null) catalog.change(() => settings.set('damagedFile', null))
+      return path
+    },
     background: () => settings.get('background'),
     setBackground: taking(readSwitch, ({ enabled }) => {
       catalog.change(() => settings.set('background', enabled))

@@ -1,5 +1,6 @@
+import { existsSync, renameSync } from 'node:fs'
 import type { DatabaseSync, SQLTagStore } from 'node:sqlite'
-import { openPrivateDatabase } from '#machine/private-database.ts'
+import { isDamaged, openPrivateDatabase } from '#machine/private-database.ts'
 
 /** What each version of the file has added, the first one first. */
 const versions = [
@@ -92,11 +93,20 @@ const versions = [
   'ALTER TABLE conversations ADD COLUMN relay TEXT',
 ]
 
+/** What every start reads. With damage elsewhere, only what lies there is out of reach. */
+const needed = `
+  SELECT * FROM agents;
+  SELECT id, agent, name FROM conversations;
+  SELECT * FROM settings;
+  SELECT * FROM turns WHERE status IN ('queued', 'running');
+`
+
 function initialize(database: DatabaseSync): void {
   const found = database.prepare('PRAGMA user_version').get()!.user_version as number
   if (found > versions.length) throw new Error('A newer version has written these Local agents')
   for (const addition of versions.slice(found)) database.exec(addition)
   database.exec(`PRAGMA user_version = ${versions.length}`)
+  database.exec(needed)
 }
 
 /** The one file in which the host keeps everything that a killed process must leave behind. */
@@ -138,6 +148,30 @@ export async function openCatalog(path: string, patienceMs: number): Promise<Cat
       return inTransaction(steps)
     },
     close,
+  }
+}
+
+/** Puts a new file in the place of a damaged one, which stays beside it. */
+export async function replaceDamagedCatalog(path: string, patienceMs: number): Promise<void> {
+  // Hosts that start together take turns, or the second one would put aside what the first one has made anew.
+  const turn = await openPrivateDatabase(`${path}.repair`, () => {}, patienceMs)
+  const open = (prepare: (database: DatabaseSync) => void) => openPrivateDatabase(path, prepare, 0)
+  try {
+    ;(await open(initialize)).close()
+  } catch (error) {
+    if (!isDamaged(error)) throw error
+    const aside = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
+    // The file itself goes last: a new one would take over what an old one has left beside it.
+    for (const part of ['-wal', '-shm', '-journal', '']) {
+      if (existsSync(path + part)) renameSync(path + part, aside + part)
+    }
+    const fresh = await open((database) => {
+      initialize(database)
+      database.prepare("INSERT INTO settings VALUES ('damagedFile', ?)").run(JSON.stringify(aside))
+    })
+    fresh.close()
+  } finally {
+    turn.close()
   }
 }
 

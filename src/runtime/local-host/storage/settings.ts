@@ -11,6 +11,8 @@ interface HostSettings {
   readonly codexTraces: readonly string[]
   /** By folder, what can be called there, as Claude Code said when it worked there last. */
   readonly claudeCommands: Readonly<Record<string, readonly string[]>>
+  /** Where the file lies whose place this one took, until the person has been told. */
+  readonly damagedFile: string | null
 }
 
 const initial: HostSettings = {
@@ -19,6 +21,7 @@ const initial: HostSettings = {
   mcpConfiguration: null,
   codexTraces: [],
   claudeCommands: {},
+  damagedFile: null,
 }
 
 export type SettingsStore = ReturnType<typeof createSettingsStore>

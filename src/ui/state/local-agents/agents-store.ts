@@ -1,6 +1,6 @@
 import type { LocalHostInput } from '#shared/local-agents/methods.ts'
 import { type LocalAgentRecord, readLocalAgent } from '#shared/local-agents/records.ts'
-import { filledText, listOf } from '#shared/readers.ts'
+import { filledText, listOf, nullOr } from '#shared/readers.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { RosterPlacement } from '#ui/state/api/api-client.ts'
 import { ask, type LocalAgentClient, tell } from './client.ts'
@@ -10,6 +10,8 @@ import { forgetComposers } from './composer-store.ts'
 export interface LocalAgentWorkspaceStore extends ReadableStore<readonly LocalAgentRecord[]> {
   readonly client: LocalAgentClient
   start(): Promise<void>
+  /** Tells once where the damaged file lies whose agents are missing now. */
+  takeDamagedFile(): Promise<string | null>
   saveAgent(input: LocalHostInput<'saveAgent'>): Promise<LocalAgentRecord>
   moveAgent(agentId: string, move: RosterPlacement): Promise<void>
   deleteAgent(agentId: string): Promise<void>
@@ -33,6 +35,7 @@ export function createLocalAgentWorkspace(client: LocalAgentClient): LocalAgentW
     async start() {
       for (const agent of await ask(client, 'roster', undefined, listOf(readLocalAgent))) store(agent)
     },
+    takeDamagedFile: () => ask(client, 'takeDamagedFile', undefined, nullOr(filledText)),
     async saveAgent(input) {
       const saved = await ask(client, 'saveAgent', input, readLocalAgent)
       const { id, folder, runtime, instructions } = input

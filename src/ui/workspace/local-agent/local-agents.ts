@@ -12,6 +12,9 @@ export interface LocalAgentsState {
   /** Why they could not be. */
   readonly error: string | null
   retry(): void
+  /** What the person should know of them. */
+  readonly notice: string | null
+  dismissNotice(): void
   /** Takes the person to one of them, ready to write. */
   open(agentId: string): void
   /** Whether the dialog for a new conversation is open. The command menu opens it too. */

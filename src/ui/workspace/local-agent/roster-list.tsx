@@ -10,20 +10,21 @@ import { RosterSortable } from '../roster/sortable-roster.tsx'
 import { shownLocalAgentId } from '../scope.ts'
 import { useLocalAgents } from './local-agents.ts'
 
-/** Stands for them when they could not be read. */
+/** Stands for them when they could not be read, or some of them were lost. */
 export function LocalRosterFailure() {
   const local = useLocalAgents()
-  if (!local?.error) return null
+  const text = local?.error ?? local?.notice
+  if (!local || !text) return null
   return (
     <div
       data-at-rest=""
       className="mt-2 flex items-center gap-2 border-t border-rail-line/70 px-2.5 pt-2 group-data-collapsed/navigation:hidden"
     >
       <Text as="p" role="alert" size="sm" tone="muted" breakWords className="flex-1">
-        {local.error}
+        {text}
       </Text>
-      <Button variant="ghost" size="compact" onClick={local.retry}>
-        Retry
+      <Button variant="ghost" size="compact" onClick={local.error ? local.retry : local.dismissNotice}>
+        {local.error ? 'Retry' : 'Dismiss'}
       </Button>
     </div>
   )

@@ -8,6 +8,7 @@ const agent = { id: 'a', name: 'Workbench', folder: '/tmp', runtime: { kind: 'co
 let isHostDown = true
 async function request(method: string) {
   if (isHostDown) throw new Error('The disk is full')
+  if (method === 'takeDamagedFile') return '/data/catalog.damaged'
   return method === 'roster' ? [agent] : []
 }
 globalThis.quillmar = { localAgents: { request }, browseLocalAgentFolder() {} } as unknown as DesktopBridge
@@ -32,6 +33,9 @@ test('agents that cannot be read are explained, and come once their host is back
   await expect.element(failure).toHaveTextContent('The disk is full')
   isHostDown = false
   await vi.advanceTimersByTimeAsync(10_000)
-  await expect.element(failure).not.toBeInTheDocument()
+  const notice = 'The file of your Local agents was damaged and is kept as /data/catalog.damaged; the list starts anew.'
+  await expect.element(failure).toHaveTextContent(notice)
   expect(localAgents.getSnapshot()?.agents).toEqual([agent])
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await expect.element(failure).not.toBeInTheDocument()
 })

@@ -34,16 +34,21 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
   const store = createLocalAgentWorkspace(client)
   const newConversation = createSnapshotStore(false)
   let start = { isReady: false, error: null as string | null }
+  let notice: string | null = null
   let endReading = () => {}
 
   function show(): void {
     const agents = start.isReady ? store.getSnapshot() : []
-    localAgents.set({ store, agents, ...start, retry, open, newConversation })
+    localAgents.set({ store, agents, ...start, retry, notice, dismissNotice, open, newConversation })
     const { localAgentId } = workspace.getShellSnapshot()
     // It was deleted, here or elsewhere.
     if (start.isReady && localAgentId !== null && !agents.some(({ id }) => id === localAgentId)) {
       workspace.forgetLocalAgent(localAgentId)
     }
+  }
+  function dismissNotice(): void {
+    notice = null
+    show()
   }
   function open(agentId: string): void {
     const snapshot = workspace.getShellSnapshot()
@@ -54,7 +59,12 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
   async function read(signal: AbortSignal): Promise<void> {
     const result = await store
       .start()
-      .then(() => prepareScreens(store))
+      .then(async () => {
+        const damagedFile = await store.takeDamagedFile()
+        if (damagedFile !== null)
+          notice = `The file of your Local agents was damaged and is kept as ${damagedFile}; the list starts anew.`
+        await prepareScreens(store)
+      })
       .then(
         () => ({ isReady: true, error: null }),
         (error: unknown) => ({ isReady: false, error: errorText(error, 'Could not open Local agents.') }),

@@ -62,7 +62,7 @@ export function AgentRoster({
         </RosterSortable>
       )}
       {localList && localMatches.length > 0 && <localList.LocalRosterList agents={localMatches} />}
-      {localList && local?.error && <localList.LocalRosterFailure />}
+      {localList && (local?.error ?? local?.notice) && <localList.LocalRosterFailure />}
       {isSearching && cloudItems.length + localMatches.length === 0 && (
         <Text as="p" role="status" size="sm" tone="muted" className="px-2.5 py-2">
           No agents found.
