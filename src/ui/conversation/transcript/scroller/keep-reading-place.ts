@@ -31,7 +31,13 @@ export function keepReadingPlace(container: HTMLElement, isAtEnd: () => boolean)
   let { clientWidth } = container
   let place: Place | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  let rememberedAt = -Infinity
+  /** Where we have put the view last. */
+  let heldTop = -1
   const remember = () => {
+    // Lines have broken anew, and the view is about to be put right.
+    if (container.clientWidth !== clientWidth) return
+    rememberedAt = performance.now()
     const row = isAtEnd() ? null : rowIn(container)
     if (place && place.row !== row) sizes.unobserve(place.row)
     place = row && placeOf(row, container)
@@ -40,6 +46,9 @@ export function keepReadingPlace(container: HTMLElement, isAtEnd: () => boolean)
   const onScroll = () => {
     clearTimeout(timer)
     timer = setTimeout(remember, restMs)
+    // While earlier messages are still being drawn, the view has no rest.
+    const isDue = performance.now() - rememberedAt > restMs
+    if (isDue && container.scrollTop !== heldTop) remember()
   }
   const sizes = new ResizeObserver(() => {
     if (container.clientWidth === clientWidth) {
@@ -52,6 +61,7 @@ export function keepReadingPlace(container: HTMLElement, isAtEnd: () => boolean)
     const { top, height } = place.row.getBoundingClientRect()
     const above = place.above > 0 ? (place.above * height) / place.height : place.above
     container.scrollTop += top + above - container.getBoundingClientRect().top
+    heldTop = container.scrollTop
   })
   container.addEventListener('scroll', onScroll, { passive: true })
   sizes.observe(container)

@@ -328,6 +328,19 @@ test('a reader keeps the place while lines break anew', async () => {
     await frames(3)
     expect(firstInView()).toBe(read)
   }
+
+  // Also in a view that has had no rest since they came there.
+  await frames(20)
+  view.scrollTop /= 2
+  for (let step = 0; step < 12; step++) {
+    await frames(1)
+    view.scrollTop += 1
+  }
+  const next = firstInView()
+  expect(next).not.toBe(read)
+  document.body.style.width = '400px'
+  await frames(3)
+  expect(firstInView()).toBe(next)
 })
 
 test('a reader keeps the place in an answer that has grown since, in a narrower view and after a hidden one', async () => {
