@@ -44,16 +44,21 @@ export function composeDevice(core: CoreServices): Neighbour {
   let loaded: DeviceServices | null = null
   let loading: Promise<DeviceServices> | null = null
 
-  const load = () =>
-    (loading ??= import('./services.ts').then(({ createDeviceServices }) => {
-      loaded = createDeviceServices(core, profile)
-      return loaded
+  const load = async (): Promise<DeviceServices> => {
+    const { createDeviceServices } = await import('./services.ts')
+    return (loaded = createDeviceServices(core, profile))
+  }
+  /** A start that failed is tried again by whoever asks next. */
+  const services = (): Promise<DeviceServices> =>
+    (loading ??= load().catch((error: unknown) => {
+      loading = null
+      throw error
     }))
   const handlerOf =
     (name: keyof DeviceOperations): BridgeHandler =>
     async (caller, ...args) =>
-      (await load()).handlers![name]!(caller, ...args)
-  const open = (force = false) => ignoreFailure(load().then((services) => services.open(force)))
+      (await services()).handlers![name]!(caller, ...args)
+  const open = (force = false) => ignoreFailure(services().then(({ open }) => open(force)))
 
   const offered = core.platform.screenControl ? [...operations, ...screenOperations] : operations
 
@@ -74,14 +79,14 @@ export function composeDevice(core: CoreServices): Neighbour {
     },
     resumed: () => open(true),
     // Also when this run never connected: an earlier one may have left its service running.
-    beforeSessionClear: async () => (await load()).signOut(),
+    beforeSessionClear: async () => (await services()).signOut(),
     // By then it is disconnected already.
     sessionKept() {
       if (loaded) open()
     },
     stageDeliveryPolicy: async (url, request) => loaded?.deliveryPolicy.stage(url, request),
     observeDeliveryPolicy: async (answer) => loaded?.deliveryPolicy.observe(answer),
-    prepareUpdate: async () => (await load()).pause(),
+    prepareUpdate: async () => (await services()).pause(),
     recoverUpdate: async () => loaded?.resume(),
     beforeSessionChange: () => loaded?.assertNotRemoving(),
     confirmQuit: async () => (await loaded?.confirmQuit()) ?? true,

@@ -31,10 +31,14 @@ export function composeLocalAgents(core: CoreServices): Neighbour {
   let loading: Promise<LocalAgentServices> | null = null
   let locked: Promise<void> = Promise.resolve()
 
+  /** A start that failed is tried again by whoever asks next. */
   const load = () =>
-    (loading ??= import('./services.ts').then(
-      ({ createLocalAgentServices }) => (loaded = createLocalAgentServices(core)),
-    ))
+    (loading ??= import('./services.ts')
+      .then(({ createLocalAgentServices }) => (loaded = createLocalAgentServices(core)))
+      .catch((error: unknown) => {
+        loading = null
+        throw error
+      }))
 
   /** Once in each run: an update, or the system, may have taken the service away. */
   async function reconcileStartup(): Promise<void> {
