@@ -1,11 +1,11 @@
-type Leave = (callback: () => void) => void
+import type { LeaveDocument } from '#ui/conversation/documents/frame/use-close-guard.ts'
 
-let guard: Leave | null = null
+let guard: LeaveDocument | null = null
 
 /** The way out of the side panel. A view that has something to finish first stands in it. */
 export const panelExit = {
-  /** `leave` calls back when the panel may go, now or later. */
-  guard: (leave: Leave | null): void => void (guard = leave),
+  guard: (leave: LeaveDocument | null): void => void (guard = leave),
   isGuarded: (): boolean => guard !== null,
-  leave: (callback: () => void): void => (guard ? guard(callback) : callback()),
+  /** Calls back when the panel may go, now or later. */
+  leave: (callback: () => void, joins?: boolean): void => (guard ? guard(callback, joins) : callback()),
 }

@@ -2,11 +2,12 @@ import type { ReactNode } from 'react'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { DocumentFrame } from './frame/document-frame.tsx'
 import { type OpenDocument, openDocuments } from './frame/open-documents.ts'
+import type { LeaveDocument } from './frame/use-close-guard.ts'
 
 export interface DocumentViewerProps {
   document: OpenDocument
   agentMark?: ReactNode
-  onGuard: (leave: ((callback: () => void) => void) | null) => void
+  onGuard: (leave: LeaveDocument | null) => void
   onOpenLink: (address: string) => void
 }
 

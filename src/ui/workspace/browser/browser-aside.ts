@@ -98,18 +98,22 @@ export function createBrowserAside(
       const localAgentId = shownLocalAgentId(snapshot)
       const agentId = localAgentId ?? snapshot.page?.selected_agent?.id
       if (scope === null || session === null || agentId === undefined) return
-      const opening = store.getSnapshot()
-      const isOurs = opening?.scope === scope && (opening.local?.threadId ?? null) === localThreadId
-      if (isOurs && !opening.isHidden) return pass(wish)
+      const isOurs = () => {
+        const opening = store.getSnapshot()
+        return opening?.scope === scope && (opening.local?.threadId ?? null) === localThreadId
+      }
+      if (isOurs() && !store.getSnapshot()!.isHidden) return pass(wish)
       if (localAgentId === null) report(source)
       sidePanel.giveWay(() => {
         // A document may have saved its text first, and the person may have gone elsewhere meanwhile.
         if (browserScopeKey(workspace.getShellSnapshot()) !== scope) return
-        if (isOurs) {
+        // Another page may have opened it.
+        if (isOurs()) {
           change({ isHidden: false })
           return pass(wish)
         }
         wishes = []
+        pane = null
         store.set({
           ...{ scope, session, agentId },
           local: localAgentId === null ? null : { threadId: localThreadId },

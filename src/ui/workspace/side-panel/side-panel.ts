@@ -50,20 +50,21 @@ export function createSidePanel(
     remembered.set(new Map(views).set(owner, { ...views.get(owner), [inspectorGroupOf(tab)]: tab }))
   }
 
-  const giveWay: SidePanel['giveWay'] = (show) => {
+  function leave(show: () => void, joins: boolean): void {
     // The person may be with another agent by then.
     const key = sidePanelKey(workspace.getShellSnapshot())
     panelExit.leave(() => {
       if (key) store.remember(key, { open: false }, closedPanel)
       show()
-    })
+    }, joins)
   }
 
   return {
     remembered,
     open: (agentId) => remember({ open: true }, agentId),
-    close: () => giveWay(() => undefined),
-    giveWay,
+    close: () => leave(() => undefined, false),
+    // Of several things that want its place meanwhile, none is lost.
+    giveWay: (show) => leave(show, true),
     uncover(agentId) {
       const snapshot = workspace.getShellSnapshot()
       const hide = () => remember({ open: false }, agentId)

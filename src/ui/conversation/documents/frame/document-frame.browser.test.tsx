@@ -4,6 +4,7 @@ import { render } from '#ui/base/kit/testing/render.tsx'
 import { DocumentFrame } from './document-frame.tsx'
 import { DocSaveConflict, type DocumentSource, type SavedVersion } from './document-source.ts'
 import { createDraftSaver } from './draft-saver.ts'
+import type { LeaveDocument } from './use-close-guard.ts'
 
 /** Opens a document and writes in it. */
 async function write(saveDraft: () => Promise<SavedVersion>) {
@@ -19,6 +20,7 @@ async function write(saveDraft: () => Promise<SavedVersion>) {
   } as unknown as DocumentSource
   const saver = createDraftSaver({ start: source.start, save: saveDraft })
   const onReload = vi.fn()
+  const onGuard = vi.fn<(leave: LeaveDocument | null) => void>()
   render(
     <DocumentFrame
       document={{ key: 'fares', source, saver }}
@@ -26,17 +28,17 @@ async function write(saveDraft: () => Promise<SavedVersion>) {
       isReloading={false}
       onReload={onReload}
       onClose={() => {}}
-      onGuard={() => {}}
+      onGuard={onGuard}
       onOpenLink={() => {}}
     />,
   )
   await userEvent.click(page.getByRole('paragraph').getByText('Fares'))
   await userEvent.keyboard(' and fees')
-  return onReload
+  return { onReload, leave: onGuard.mock.lastCall![0]! }
 }
 
 test('a double click on Reload gives up no text unasked', async () => {
-  const onReload = await write(() => Promise.reject(new DocSaveConflict()))
+  const { onReload } = await write(() => Promise.reject(new DocSaveConflict()))
   await userEvent.dblClick(page.getByRole('button', { name: 'Reload' }))
   await expect.element(page.getByText('Reload without saving?')).toBeVisible()
   expect(onReload).not.toHaveBeenCalled()
@@ -53,4 +55,13 @@ test('nobody is asked about text that could be saved after all', async () => {
   await expect.element(question).toBeVisible()
   await userEvent.keyboard('{Control>}s{/Control}')
   await expect.element(question).not.toBeInTheDocument()
+})
+
+test('of what waits for a document that is being saved, the latest comes, with what it joins', async () => {
+  const saved = Promise.withResolvers<SavedVersion>()
+  const { leave } = await write(() => saved.promise)
+  const came: string[] = []
+  for (const name of ['a document', 'a page', 'another page']) leave(() => came.push(name), name === 'another page')
+  saved.resolve({ version: 1, revision: 1 } as SavedVersion)
+  await expect.poll(() => came).toEqual(['a page', 'another page'])
 })

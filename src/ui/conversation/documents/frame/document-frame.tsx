@@ -14,7 +14,7 @@ import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-ed
 import type { DocumentAuthor } from './document-source.ts'
 import type { DraftState, NewerVersion, SaveError } from './draft-saver.ts'
 import { commentKeeperOf, type OpenDocument, openDocuments } from './open-documents.ts'
-import { useCloseGuard } from './use-close-guard.ts'
+import { type LeaveDocument, useCloseGuard } from './use-close-guard.ts'
 import { useThreads } from './use-threads.ts'
 import { followVersions } from './version-poller.ts'
 
@@ -28,7 +28,7 @@ export interface DocumentFrameProps {
   onReload: () => void
   onClose: () => void
   /** Everything that would take the document away asks there first. */
-  onGuard: (leave: ((callback: () => void) => void) | null) => void
+  onGuard: (leave: LeaveDocument | null) => void
   onOpenLink: (address: string) => void
 }
 

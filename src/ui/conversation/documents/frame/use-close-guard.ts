@@ -1,7 +1,12 @@
 import { useCallback, useRef, useState, useSyncExternalStore } from 'react'
 import type { DraftSaver } from './draft-saver.ts'
 
-/** Lets the document go when its text is saved, or when the person gives it up. Only the latest wish counts. */
+/**
+ * Calls back when the document may go: it is saved, or the person gives it up. Only the latest wish counts, and with it
+ * the ones before that it `joins`.
+ */
+export type LeaveDocument = (callback: () => void, joins?: boolean) => void
+
 export function useCloseGuard(saver: DraftSaver) {
   const wish = useRef<(() => void) | null>(null)
   const [isAsking, setIsAsking] = useState(false)
@@ -9,19 +14,29 @@ export function useCloseGuard(saver: DraftSaver) {
   // Meanwhile it could be saved after all.
   if (isAsking && !isPending) setIsAsking(false)
 
-  const close = useCallback(
-    (callback: () => void) => {
+  const fulfil = useCallback(() => {
+    const callback = wish.current
+    wish.current = null
+    callback?.()
+  }, [])
+  const close = useCallback<LeaveDocument>(
+    (callback, joins = false) => {
       const { isPending, error } = saver.state.getSnapshot()
-      wish.current = callback
-      if (!isPending) return callback()
+      const earlier = joins ? wish.current : null
+      const latest = () => {
+        earlier?.()
+        callback()
+      }
+      wish.current = latest
+      if (!isPending) return fulfil()
       if (error) return setIsAsking(true)
       void saver.save().then(() => {
-        if (wish.current !== callback) return
+        if (wish.current !== latest) return
         if (saver.state.getSnapshot().isPending) setIsAsking(true)
-        else callback()
+        else fulfil()
       })
     },
-    [saver],
+    [saver, fulfil],
   )
   return {
     isAsking,
@@ -33,7 +48,7 @@ export function useCloseGuard(saver: DraftSaver) {
     discard() {
       setIsAsking(false)
       saver.discard()
-      wish.current?.()
+      fulfil()
     },
   }
 }
