@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isObject } from '#shared/checks.ts'
 
 const keptBy = new WeakMap<object, Map<string, unknown>>()
 
@@ -28,8 +29,40 @@ export function useKeptState<Value>(owner: object | undefined, name: string, sta
   return [value, setValue, forget] as const
 }
 
-/** The same for the fields of a form: what somebody writes stays until they save or cancel it, which has to `forget` it. */
-export function useKeptDraft<Draft extends object>(owner: object | undefined, name: string, start: () => Draft) {
-  const [draft, setDraft, forget] = useKeptState(owner, name, start)
-  return { draft, change: (next: Partial<Draft>) => setDraft((known) => ({ ...known, ...next })), forget }
+interface Begun<Draft> {
+  readonly first: Draft
+  readonly draft: Draft
+  readonly revision: number | undefined
+}
+
+/** The next first values with what was changed since the ones before. */
+function carryOver<Values extends object>(first: Values, draft: Values, next: Values): Values {
+  const fields = Object.entries(next).map(([name, value]: [string, unknown]) => {
+    const [before, now] = [first[name as keyof Values], draft[name as keyof Values]]
+    if (isObject(before) && isObject(now) && isObject(value)) return [name, carryOver(before, now, value)]
+    return [name, now === before ? value : now]
+  })
+  return Object.fromEntries(fields) as Values
+}
+
+/**
+ * The same for the fields of a form: what somebody writes stays until they save or cancel it, which has to `forget` it.
+ * With another `revision` of what they edit, the fields that they have not changed start anew.
+ */
+export function useKeptDraft<Draft extends object>(
+  owner: object | undefined,
+  name: string,
+  start: () => Draft,
+  revision?: number,
+) {
+  const [begun, setBegun, forget] = useKeptState<Begun<Draft>>(owner, name, () => {
+    const first = start()
+    return { first, draft: first, revision }
+  })
+  if (begun.revision !== revision) {
+    const first = start()
+    setBegun({ first, draft: carryOver(begun.first, begun.draft, first), revision })
+  }
+  const change = (next: Partial<Draft>) => setBegun((known) => ({ ...known, draft: { ...known.draft, ...next } }))
+  return { draft: begun.draft, change, forget }
 }

@@ -33,7 +33,7 @@ export function EventTriggerList({ automation, keptBy, busy, errors, onClearErro
   if (isEditing) {
     return (
       <EventTriggerEditor
-        key={edited ? `${edited.id}:${edited.revision}` : ''}
+        key={edited?.id ?? ''}
         {...{ automation, keptBy, busy, errors }}
         trigger={edited}
         onSave={change}
@@ -107,8 +107,9 @@ function EventTriggerEditor(props: EventTriggerEditorProps) {
   const { event_subscriptions: subscriptions, revision } = automation
   const { draft, change, forget } = useKeptDraft<EventDraft>(
     keptBy,
-    `event:${automation.id}:${trigger ? `${trigger.id}:${trigger.revision}` : ''}`,
+    `event:${automation.id}:${trigger?.id ?? ''}`,
     () => eventDraft(trigger, subscriptions),
+    trigger?.revision,
   )
   if (!trigger && subscriptions.length === 0) {
     return (

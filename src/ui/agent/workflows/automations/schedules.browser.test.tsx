@@ -30,3 +30,45 @@ test('a schedule that is being written outlives its view, until it is cancelled'
   await page.getByRole('button', { name: 'Add schedule' }).click()
   await expect.element(minutes).toHaveValue(15)
 })
+
+test('what is typed into a schedule stays when somebody else changes it, and their other values show', async () => {
+  const listOf = (revision: number, seconds: number, budget_usd: number, conversation_id: string) => {
+    const budgets = { run_budget_usd: 1, budget_usd }
+    const schedule = {
+      id: 's',
+      key: 'primary',
+      revision,
+      schedule: { type: 'interval', seconds },
+      conversation_id,
+      budgets,
+    }
+    const version = { id: 'version', definition: {} }
+    return (
+      <ScheduleList
+        automation={automation({
+          id: 'a',
+          key: 'a',
+          name: 'A',
+          revision: 1,
+          can_schedule: true,
+          version,
+          schedules: [schedule],
+        })!}
+        keptBy={undefined}
+        busy={false}
+        errors={null}
+        onClearErrors={() => {}}
+        onChange={async () => ({ ok: false, error: 'This changed meanwhile.' })}
+      />
+    )
+  }
+  const { rerender } = render(listOf(1, 60, 5, 'main'))
+  await page.getByRole('button', { name: 'Edit schedule' }).click()
+  await page.getByLabelText('Every (minutes)').fill('90')
+  await page.getByLabelText('Cost per run ($)').fill('3')
+  rerender(listOf(2, 120, 8, 'other'))
+  await expect.element(page.getByLabelText('Report to conversation')).toHaveValue('other')
+  await expect.element(page.getByLabelText('Total cost limit ($)')).toHaveValue(8)
+  await expect.element(page.getByLabelText('Every (minutes)')).toHaveValue(90)
+  await expect.element(page.getByLabelText('Cost per run ($)')).toHaveValue(3)
+})

@@ -42,7 +42,7 @@ export function ScheduleList({ automation, keptBy, busy, errors, onClearErrors, 
   }
   const editorOf = (schedule: AutomationSchedule | null) => (
     <ScheduleEditor
-      key={schedule ? `${schedule.key}:${schedule.revision}` : ''}
+      key={schedule?.key ?? ''}
       {...{ automation, keptBy, schedule, busy, errors }}
       onSave={change}
       onCancel={() => edit(null)}
@@ -133,8 +133,9 @@ interface ScheduleEditorProps extends Pick<TriggerSectionProps, 'automation' | '
 function ScheduleEditor({ automation, keptBy, schedule, busy, errors, onSave, onCancel }: ScheduleEditorProps) {
   const { draft, change, forget } = useKeptDraft<ScheduleDraft>(
     keptBy,
-    `schedule:${automation.id}:${schedule ? `${schedule.key}:${schedule.revision}` : ''}`,
+    `schedule:${automation.id}:${schedule?.key ?? ''}`,
     () => scheduleDraft(schedule, automation.schedules),
+    schedule?.revision,
   )
   const scheduleError = fieldError(errors, 'schedule')
   return (
