@@ -68,6 +68,15 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
     }
   }
 
+  /** Its marker is kept at once: with many agents, the next poll comes long before the last of them has been read. */
+  async function readConversation(id: string, found: Readonly<Record<string, ActivityMarker>>): Promise<void> {
+    const [isRead] = await warm([id], true)
+    if (!isRead || !Object.hasOwn(found, id)) return
+    readAt.set(id, found[id])
+    // An unsaved marker only makes the next start read the agent once more.
+    await cache.saveHistoryMarker(id, found[id]).catch(() => undefined)
+  }
+
   async function poll(): Promise<void> {
     const agentIds = cache.agents.toArray.map(({ id }) => id)
     if (agentIds.length === 0) return
@@ -85,10 +94,7 @@ export function startBackgroundSync(options: BackgroundSyncOptions): BackgroundS
         ? !dequal(answer[id], readAt.get(id) ?? mainConversationOf(id)?.marker) || owesNews(id)
         : isFull || isWorking(id),
     )
-    const marked = (await warm(stale, true)).filter((id) => Object.hasOwn(answer, id))
-    for (const id of marked) readAt.set(id, answer[id])
-    // An unsaved marker only makes the next start read the agent once more.
-    await Promise.allSettled(marked.map((id) => cache.saveHistoryMarker(id, answer[id])))
+    await Promise.all(stale.map((id) => readConversation(id, answer)))
   }
 
   function agentsChanged(changes: readonly RowChange<AgentRow>[]): void {

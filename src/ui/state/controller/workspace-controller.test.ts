@@ -655,13 +655,18 @@ test('older messages come page by page, one load at a time, and a failure can be
   expect(workspace.getSnapshot()).toMatchObject({ olderError: null, conversation: { messages: texts } })
 })
 
-test('a conversation that is too large for the cache is read again only when it has changed', async () => {
-  const service = createScriptedService()
+test('a conversation is read again only when it has changed', async () => {
+  const service = createScriptedService(['agent_a', 'agent_b', 'agent_slow'])
+  // Too large for the cache.
   service.conversations.set('agent_b', [message('long', 'assistant', 'x'.repeat(600_000))])
   let marker = 1
-  service.play(({ path }) =>
-    path.includes('page/activity') ? { status: 200, body: { agents: { agent_b: marker } } } : undefined,
-  )
+  const never = new Promise<never>(() => undefined)
+  service.play(({ path }) => {
+    if (path.includes('agent_slow/orlet?')) return never
+    return path.includes('page/activity')
+      ? { status: 200, body: { agents: { agent_b: marker, agent_slow: 1 } } }
+      : undefined
+  })
   let poll = (): void => undefined
   await open(service, {
     syncRuntime: {
