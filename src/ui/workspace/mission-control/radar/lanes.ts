@@ -10,7 +10,8 @@ export interface RadarEvent {
   /** From 0, where the window begins, to 1, which is now. */
   readonly position: number
   readonly label: string
-  readonly snippet?: string
+  /** As it was written; `cleanSnippet` shortens it for whoever shows it. */
+  readonly text?: string
   /** It happened before the window. */
   readonly earlier?: true
 }
@@ -59,7 +60,7 @@ function messageEvents(main: ConversationRecord | undefined, window: Window): Ra
     if (time < window.start) return []
     const kind = role === 'user' ? 'user' : 'reply'
     const label = kind === 'user' ? 'You wrote' : 'Replied'
-    return [{ id, kind, at, position: positionOf(window, time), label, snippet: cleanSnippet(text) }]
+    return [{ id, kind, at, position: positionOf(window, time), label, text }]
   })
 }
 
@@ -84,7 +85,7 @@ function withTrigger(events: readonly RadarEvent[], item: AttentionItem, window:
     ...mark,
     at,
     position: time === null ? 0 : positionOf(window, time),
-    ...(item.snippet && !item.failed && { snippet: cleanSnippet(item.snippet) }),
+    ...(item.snippet && !item.failed && { text: item.snippet }),
     ...((time === null || time < window.start) && { earlier: true }),
   }
   return [...events, trigger]

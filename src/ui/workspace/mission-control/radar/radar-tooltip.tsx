@@ -4,7 +4,7 @@ import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { TooltipPopup, TooltipRoot } from '#ui/base/kit/tooltip.tsx'
 import { formatAttentionAge } from '../attention.ts'
 import { eventColours } from './lane-row.tsx'
-import type { RadarLane } from './lanes.ts'
+import { cleanSnippet, type RadarLane } from './lanes.ts'
 
 const openAfterMs = 80
 
@@ -41,6 +41,7 @@ export function RadarTooltip({ target, lanes, generatedAt, onClose }: RadarToolt
   const event = lane?.events[Number(target?.dataset.event)]
   if (!target?.isConnected || !lane || !event) return null
   const age = formatAttentionAge(Date.parse(generatedAt), event.at)
+  const snippet = event.text && cleanSnippet(event.text)
   return (
     <TooltipRoot open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <TooltipPopup
@@ -56,9 +57,9 @@ export function RadarTooltip({ target, lanes, generatedAt, onClose }: RadarToolt
           </span>
           <span className="shrink-0 font-normal text-fg-muted">· {event.label}</span>
         </span>
-        {event.snippet && (
+        {snippet && (
           <span dir="auto" className="line-clamp-3 font-normal wrap-anywhere">
-            {event.snippet}
+            {snippet}
           </span>
         )}
         <span className="font-normal text-fg-muted">
