@@ -1,4 +1,5 @@
 import { memo, useDeferredValue, useMemo } from 'react'
+import { blocksOf, DrawnWhenNear } from '#ui/base/common/drawn-when-near.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -14,6 +15,7 @@ export interface MissionAgentListProps {
 }
 
 const noItems: readonly AttentionItem[] = []
+const rowHeight = 44
 
 /** Everybody who needs the person, else those who are done. */
 export function MissionAgentList({ digest, currentId, onChoose }: MissionAgentListProps) {
@@ -28,14 +30,20 @@ export function MissionAgentList({ digest, currentId, onChoose }: MissionAgentLi
   return (
     <section aria-label={title}>
       <h2 className="m-0 mb-2 font-semibold">{title}</h2>
-      {items.map((item) => (
-        <AgentRow
-          key={item.agentId}
-          item={item}
-          age={formatAttentionAge(now, item.at)}
-          isCurrent={item.agentId === currentId}
-          onChoose={onChoose}
-        />
+      {blocksOf(items).map(({ start, rows }) => (
+        <DrawnWhenNear key={start} height={rows.length * rowHeight} isNeeded={start === 0}>
+          {() =>
+            rows.map((item) => (
+              <AgentRow
+                key={item.agentId}
+                item={item}
+                age={formatAttentionAge(now, item.at)}
+                isCurrent={item.agentId === currentId}
+                onChoose={onChoose}
+              />
+            ))
+          }
+        </DrawnWhenNear>
       ))}
     </section>
   )

@@ -1,4 +1,5 @@
-import { createContext, memo, type ReactNode, use, useEffect, useRef, useState } from 'react'
+import { createContext, memo, type ReactNode, use, useState } from 'react'
+import { blocksOf, blockSize, DrawnWhenNear } from '#ui/base/common/drawn-when-near.tsx'
 import { formatShortAge } from '#ui/base/common/times.ts'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -66,8 +67,6 @@ const CloudRow = memo(function CloudRow({
   )
 })
 
-const blockSize = 24
-
 const heightOf = (threads: readonly AgentThread[]) =>
   threads.reduce((sum, { attention }) => sum + (attention ? rowHeights.double : rowHeights.single), 0)
 
@@ -81,34 +80,9 @@ interface CloudRowsProps {
 /** The rows of a list. Those that are far from view are only drawn when they come near, since there may be thousands. */
 export function CloudRows({ threads, offset = 0, onOpen }: CloudRowsProps) {
   const now = useMinuteClock()
-  const blocks = Array.from({ length: Math.ceil(threads.length / blockSize) }, (_, index) => index * blockSize)
-  return blocks.map((start) => (
-    <Block key={start} threads={threads.slice(start, start + blockSize)} isFirst={offset + start < blockSize}>
-      {(thread) => <CloudRow key={thread.id} thread={thread} now={now} onOpen={onOpen} />}
-    </Block>
+  return blocksOf(threads).map(({ start, rows }) => (
+    <DrawnWhenNear key={start} as="li" height={heightOf(rows)} isNeeded={offset + start < blockSize}>
+      {() => rows.map((thread) => <CloudRow key={thread.id} thread={thread} now={now} onOpen={onOpen} />)}
+    </DrawnWhenNear>
   ))
-}
-
-function Block({
-  threads,
-  isFirst,
-  children,
-}: {
-  threads: readonly AgentThread[]
-  isFirst: boolean
-  children: (thread: AgentThread) => ReactNode
-}) {
-  const [isDrawn, setIsDrawn] = useState(isFirst)
-  const place = useRef<HTMLLIElement>(null)
-  useEffect(() => {
-    if (!place.current) return
-    const observer = new IntersectionObserver(
-      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setIsDrawn(true),
-      { scrollMargin: '600px' },
-    )
-    observer.observe(place.current)
-    return () => observer.disconnect()
-  }, [isDrawn])
-  if (isDrawn) return threads.map(children)
-  return <li ref={place} aria-hidden style={{ height: heightOf(threads) }} />
 }

@@ -1,4 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, memo, useRef, useState } from 'react'
+import { blocksOf, DrawnWhenNear } from '#ui/base/common/drawn-when-near.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { bucketLabels } from '../attention.ts'
@@ -17,6 +18,18 @@ export interface ActivityRadarProps {
   onChoose: (agentId: string) => void
 }
 
+const laneHeight = 40
+const headingHeight = 24
+
+const isFirstOfBucket = (lanes: readonly RadarLane[], index: number) =>
+  lanes[index]?.item.bucket !== lanes[index - 1]?.item.bucket
+
+const heightOf = (lanes: readonly RadarLane[], start: number, count: number) =>
+  Array.from({ length: count }, (_, place) => isFirstOfBucket(lanes, start + place)).reduce(
+    (height, isFirst) => height + laneHeight + (isFirst ? headingHeight : 0),
+    0,
+  )
+
 /** What happened lately, agent by agent. */
 export const ActivityRadar = memo(function ActivityRadar({
   lanes,
@@ -29,6 +42,7 @@ export const ActivityRadar = memo(function ActivityRadar({
   const [focused, setFocused] = useState<string | null>(null)
   const { target, watch, close } = useRadarTooltip()
   const tabStop = tabStopOf(lanes, focused, currentId)
+  const holdsTabStop = ({ agentId }: RadarLane) => tabStop?.startsWith(`${agentId}:`) ?? false
 
   function onFocus(event: FocusEvent): void {
     const { radarKey } = (event.target as HTMLElement).dataset
@@ -66,28 +80,36 @@ export const ActivityRadar = memo(function ActivityRadar({
           className="relative m-0 min-h-22 pt-1 pb-8 [--radar-heads:3rem] @min-[36rem]/radar:[--radar-heads:11rem]"
         >
           <RadarScale generatedAt={generatedAt} windowHours={windowHours} />
-          {lanes.map((lane, index) => {
-            const { bucket } = lane.item
-            const isFirst = bucket !== lanes[index - 1]?.item.bucket
-            const hasTabStop = tabStop?.startsWith(`${lane.agentId}:`) ?? false
-            return (
-              <div key={lane.agentId} className="contents">
-                {isFirst && (
-                  <p className="relative m-0 flex h-6 items-center gap-2 px-2 text-ui-sm text-fg-muted">
-                    <BucketDot bucket={bucket} />
-                    <span className="hidden @min-[36rem]/radar:inline">{bucketLabels[bucket]}</span>
-                  </p>
-                )}
-                <LaneRow
-                  lane={lane}
-                  index={index}
-                  isCurrent={lane.agentId === currentId}
-                  tabStop={hasTabStop ? tabStop : null}
-                  onChoose={onChoose}
-                />
-              </div>
-            )
-          })}
+          {blocksOf(lanes).map(({ start, rows }) => (
+            <DrawnWhenNear
+              key={start}
+              height={heightOf(lanes, start, rows.length)}
+              isNeeded={start === 0 || rows.some(holdsTabStop)}
+            >
+              {() =>
+                rows.map((lane, place) => {
+                  const index = start + place
+                  return (
+                    <div key={lane.agentId} className="contents">
+                      {isFirstOfBucket(lanes, index) && (
+                        <p className="relative m-0 flex h-6 items-center gap-2 px-2 text-ui-sm text-fg-muted">
+                          <BucketDot bucket={lane.item.bucket} />
+                          <span className="hidden @min-[36rem]/radar:inline">{bucketLabels[lane.item.bucket]}</span>
+                        </p>
+                      )}
+                      <LaneRow
+                        lane={lane}
+                        index={index}
+                        isCurrent={lane.agentId === currentId}
+                        tabStop={holdsTabStop(lane) ? tabStop : null}
+                        onChoose={onChoose}
+                      />
+                    </div>
+                  )
+                })
+              }
+            </DrawnWhenNear>
+          ))}
         </figure>
       )}
       <RadarTooltip target={target} lanes={lanes} generatedAt={generatedAt} onClose={close} />

@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { blockSize } from '#ui/base/common/drawn-when-near.tsx'
 import { formatClock } from '#ui/base/common/times.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { bucketLabels } from '../attention.ts'
@@ -83,7 +84,7 @@ export const LaneRow = memo(function LaneRow({ lane, index, isCurrent, tabStop, 
               focus,
             )}
           >
-            <Dot event={event} delay={Math.round(event.position * 520 + index * 24)} />
+            <Dot event={event} delay={index < blockSize ? Math.round(event.position * 520 + index * 24) : 0} />
           </button>
         ))}
       </div>
