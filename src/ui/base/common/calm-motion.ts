@@ -55,7 +55,7 @@ function createStepper() {
   }
 }
 
-const calmed = new Set(['tui-film', 'tui-turn', 'tui-sheen'])
+const calmed = new Set(['tui-film', 'tui-turn', 'tui-sheen', 'live-dot'])
 
 /**
  * While an animation of a style sheet runs, the browser prepares a frame for each refresh of the display, however little
