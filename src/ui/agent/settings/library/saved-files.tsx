@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { isAccessLost } from '#shared/api-error.ts'
+import { blocksOf, DrawnWhenNear } from '#ui/base/common/drawn-when-near.tsx'
 import { saveFile } from '#ui/base/common/save-file.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -20,6 +21,7 @@ import { FilePreview, type PreviewedFile } from './file-preview.tsx'
 import { createLibraryBlobCache, dayGroup, fileDetail, previewKind } from './library-files.ts'
 
 const loadFailure = 'Could not load files.'
+const rowHeight = 52
 
 /** The files that an agent saved, the newest first. */
 export function SavedFiles() {
@@ -79,8 +81,18 @@ export function SavedFiles() {
               <Text as="h4" size="sm" tone="subtle" className="px-2 pt-2 pb-1">
                 {group}
               </Text>
-              {items.map((file) => (
-                <FileRow key={file.id} file={file} isOpening={file.id === openingId} onOpen={() => open(file)} />
+              {blocksOf(items).map(({ start, rows }) => (
+                <DrawnWhenNear
+                  key={start}
+                  height={rows.length * rowHeight}
+                  isNeeded={start === 0 && items[0] === files[0]}
+                >
+                  {() =>
+                    rows.map((file) => (
+                      <FileRow key={file.id} file={file} isOpening={file.id === openingId} onOpen={() => open(file)} />
+                    ))
+                  }
+                </DrawnWhenNear>
               ))}
             </section>
           ))}

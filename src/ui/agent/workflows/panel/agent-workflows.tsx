@@ -1,4 +1,5 @@
-import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { blocksOf, DrawnWhenNear } from '#ui/base/common/drawn-when-near.tsx'
 import { formatTimeFromNow } from '#ui/base/common/times.ts'
 import { PanelBackHeader } from '#ui/base/common/back-header.tsx'
 import { useMinuteClock } from '#ui/base/common/minute-clock.ts'
@@ -37,7 +38,7 @@ export function AgentWorkflows({ access, empty, footer }: AgentWorkflowsProps) {
   const isSavedOpen = useSyncExternalStore(control.subscribe, () => control.getSnapshot().opened)
   const now = useMinuteClock()
   /** The row that the person went through last. On the way back the keyboard goes on from there. */
-  const leftThroughRef = useRef<string | null>(null)
+  const [leftThrough, setLeftThrough] = useState<string | null>(null)
   useEffect(() => pollWhileVisible(store.poll, pollMs), [store])
   useEffect(
     () =>
@@ -89,7 +90,8 @@ export function AgentWorkflows({ access, empty, footer }: AgentWorkflowsProps) {
       state={state}
       rows={rows}
       now={now}
-      leftThroughRef={leftThroughRef}
+      leftThrough={leftThrough}
+      onLeaveThrough={setLeftThrough}
       onOpen={store.chooseWorkflow}
       onOpenSaved={control.open}
       empty={summaries?.workflows.length === 0 && empty}
@@ -106,21 +108,23 @@ interface WorkflowListProps {
   isLoading: boolean
   empty: ReactNode
   footer: ReactNode
-  leftThroughRef: RefObject<string | null>
+  leftThrough: string | null
+  onLeaveThrough: (rowId: string) => void
   onOpen: (path: string) => void
   onOpenSaved: () => void
 }
 
 const savedRow = 'workflow-row-saved'
+const rowHeight = 52
 const rowOf = (path: string) => `workflow-row:${path}`
 
 function WorkflowList(props: WorkflowListProps) {
-  const { state, rows, now, isLoading, empty, footer, leftThroughRef, onOpen, onOpenSaved } = props
+  const { state, rows, now, isLoading, empty, footer, leftThrough, onLeaveThrough, onOpen, onOpenSaved } = props
   useEffect(() => {
-    if (leftThroughRef.current) document.getElementById(leftThroughRef.current)?.focus()
-  }, [leftThroughRef])
+    if (leftThrough) document.getElementById(leftThrough)?.focus()
+  }, [leftThrough])
   const leaveThrough = (rowId: string, open: () => void) => {
-    leftThroughRef.current = rowId
+    onLeaveThrough(rowId)
     open()
   }
   return (
@@ -141,17 +145,27 @@ function WorkflowList(props: WorkflowListProps) {
       {empty}
       {rows.length > 0 && (
         <div>
-          {rows.map((row) => (
-            <PanelRow
-              key={row.path}
-              id={rowOf(row.path)}
-              icon={Workflow}
-              title={row.name}
-              detail={detailOf(row, now)}
-              trailing={row.lastRun && <RunStatusIcon run={row.lastRun} />}
-              openIcon={row.lastRun ? null : undefined}
-              onOpen={() => leaveThrough(rowOf(row.path), () => onOpen(row.path))}
-            />
+          {blocksOf(rows).map((block) => (
+            <DrawnWhenNear
+              key={block.start}
+              height={block.rows.length * rowHeight}
+              isNeeded={block.start === 0 || block.rows.some(({ path }) => rowOf(path) === leftThrough)}
+            >
+              {() =>
+                block.rows.map((row) => (
+                  <PanelRow
+                    key={row.path}
+                    id={rowOf(row.path)}
+                    icon={Workflow}
+                    title={row.name}
+                    detail={detailOf(row, now)}
+                    trailing={row.lastRun && <RunStatusIcon run={row.lastRun} />}
+                    openIcon={row.lastRun ? null : undefined}
+                    onOpen={() => leaveThrough(rowOf(row.path), () => onOpen(row.path))}
+                  />
+                ))
+              }
+            </DrawnWhenNear>
           ))}
         </div>
       )}
