@@ -108,7 +108,8 @@ test('a service that is slow for some seconds keeps its owner, its question and 
   const lease = await connect(computer)
   await computer.allow('projects', [], project)
   const pid = await computer.start()
-  const session = { token: 'token', userId: 'usr_ada', organizationId: binding.organizationId }
+  const { signal } = new AbortController()
+  const session = { token: 'token', userId: 'usr_ada', organizationId: binding.organizationId, signal }
   const access = createLocalDeviceAccess({
     binding,
     session,
@@ -116,8 +117,7 @@ test('a service that is slow for some seconds keeps its owner, its question and 
     profile,
     token,
     api: createDeviceApi(createServiceClient(profile.apiOrigin, fetch), session),
-    credentials: () => session,
-    signal: new AbortController().signal,
+    signal,
   })
   const answer = Promise.withResolvers<ApprovalDecision>()
   const prompt = vi.fn((_: LocalApprovalRequest, signal: AbortSignal) => abortable(signal, () => answer.promise))

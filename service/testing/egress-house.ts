@@ -18,7 +18,8 @@ const generation = 1
 export async function buildEgressHouse(sitePort: number) {
   const cloud = createStandInService()
   const { origin, close } = await cloud.listen()
-  const session = { token: await signIn(cloud, origin), userId: 'usr_ada', organizationId }
+  const { signal } = new AbortController()
+  const session = { token: await signIn(cloud, origin), userId: 'usr_ada', organizationId, signal }
   const credentials = () => session
   const client = createServiceClient(origin, createHttpClient().fetch)
   const openSocket = createSocketOpener(async () => null)

@@ -10,7 +10,7 @@ import type { FindProxy } from './service/proxies.ts'
 import type { ServiceClient } from './service/service-client.ts'
 import type { OpenSocket } from './service/service-socket.ts'
 import type { SessionChangeSteps } from './session-change.ts'
-import type { SessionCredentials } from './service/credentials.ts'
+import type { ReadCredentials } from './service/credentials.ts'
 import type { ProtectedStorage } from './setup/protected-storage.ts'
 
 /** Arguments come from the page, so every handler checks its own. */
@@ -40,8 +40,8 @@ export interface CoreServices {
   readonly findProxy: FindProxy
   readonly browserViews: BrowserViews
   readonly localBrowser: LocalBrowserBridge
-  credentials(): SessionCredentials | null
-  /** Moves on with each change of the sign-in; whoever waited compares it. */
+  readonly credentials: ReadCredentials
+  /** The page's name for the sign-in that holds now. */
   generation(): number
   ownDevice(): OwnDevice | null
   mainWindow(): MainWindow | null

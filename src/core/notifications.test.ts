@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlatformNotification } from '#platform/contract.ts'
 import { createDesktopNotifications } from './notifications.ts'
+import { createSignInHolder } from './service/credentials.ts'
 import { confirmNotificationShown, createToast } from './toast.ts'
 
 type Report = 'onShown' | 'onClosed' | 'onFailed' | 'onClicked'
@@ -33,13 +34,14 @@ function createNotification(title: string, outcome: { next: Report | 'silence' }
 }
 
 function setUp() {
-  const session = { token: 'one', userId: 'user', organizationId: 'org_a' }
+  const session = createSignInHolder()
+  session.replace({ token: 'one', userId: 'user', organizationId: 'org_a' })
   const window = { isFocused: false }
   const outcome = { next: 'onShown' as Report | 'silence' }
   const made: ReturnType<typeof createNotification>['state'][] = []
   const opened: string[] = []
   const notifications = createDesktopNotifications({
-    credentials: () => ({ ...session }),
+    credentials: session.read,
     supported: async () => true,
     focused: () => window.isFocused,
     toast(title, body) {
@@ -88,10 +90,10 @@ test('a click opens the conversation only while it still belongs to the session'
   await notify('agent_b', '2')
   made[0]!.report('onClicked')
   made[0]!.report('onClicked')
-  session.organizationId = 'org_b'
+  session.replace({ ...session.read()!, organizationId: 'org_b' })
   made[1]!.report('onClicked')
   expect(opened).toEqual(['agent_a'])
-  Object.assign(session, { token: 'two', organizationId: 'org_a' })
+  session.replace({ token: 'two', userId: 'user', organizationId: 'org_a' })
   notifications.sessionChanged()
   expect(made.every(({ isOpen }) => !isOpen)).toBe(true)
   expect(await notify('agent_a', '1')).toBe(true)

@@ -1,7 +1,7 @@
 import type { AgentNotification, ConversationTarget } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
 import { agentIdPattern } from '#shared/id-patterns.ts'
-import type { ReadCredentials } from './service/credentials.ts'
+import type { ReadCredentials, SignIn } from './service/credentials.ts'
 import type { Toast } from './toast.ts'
 
 interface NotificationCollaborators {
@@ -36,7 +36,7 @@ export function createDesktopNotifications(collaborators: NotificationCollaborat
   const notified = new Set<string>()
   const agentClears = new Map<string, number>()
   let clears = 0
-  let lastToken: string | null = null
+  let lastSession: SignIn | null = null
 
   function clear(): void {
     clears++
@@ -55,9 +55,9 @@ export function createDesktopNotifications(collaborators: NotificationCollaborat
   }
 
   function sessionChanged(): void {
-    const token = credentials()?.token ?? null
-    if (token === lastToken) return
-    lastToken = token
+    const session = credentials()
+    if (session === lastSession) return
+    lastSession = session
     clear()
   }
 
@@ -109,9 +109,9 @@ export function createDesktopNotifications(collaborators: NotificationCollaborat
       if (focused() || !remember(key)) return false
       clearAgent(agentId)
 
-      const [ownClears, ownAgentClears, ownToken] = [clears, agentClears.get(agentId), lastToken]
+      const [session, ownClears, ownAgentClears] = [lastSession, clears, agentClears.get(agentId)]
       const isCurrent = () =>
-        clears === ownClears && agentClears.get(agentId) === ownAgentClears && credentials()?.token === ownToken
+        clears === ownClears && agentClears.get(agentId) === ownAgentClears && !session?.signal.aborted
       const isPossible = await supported()
       if (!isCurrent()) return false
       if (!isPossible || focused()) {
@@ -124,9 +124,7 @@ export function createDesktopNotifications(collaborators: NotificationCollaborat
         if (shown.get(agentId) === notification) shown.delete(agentId)
       }
       notification.onClick(() => {
-        if (isCurrent() && credentials()?.organizationId === organizationId) {
-          open({ organizationId, agentId, conversationId: 'main' })
-        }
+        if (isCurrent()) open({ organizationId, agentId, conversationId: 'main' })
       })
       notification.onClose(forget)
       shown.set(agentId, notification)

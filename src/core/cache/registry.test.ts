@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { cacheScopeKey } from '#shared/keys.ts'
-import type { SessionCredentials } from '../service/credentials.ts'
+import { createSignInHolder } from '../service/credentials.ts'
 import { makeTemporaryFolder } from '../testing/temporary-folder.ts'
 import { cacheDatabaseName, createCacheRegistry } from './registry.ts'
 
@@ -11,10 +11,9 @@ const origin = 'https://service.example'
 
 async function setUp() {
   const directory = join(await makeTemporaryFolder(), 'cache')
-  const session: { current: SessionCredentials | null } = {
-    current: { token: 'one', userId: 'user', organizationId: 'org_a' },
-  }
-  const registry = createCacheRegistry({ directory, origin, credentials: () => session.current, workerScript })
+  const session = createSignInHolder()
+  session.replace({ token: 'one', userId: 'user', organizationId: 'org_a' })
+  const registry = createCacheRegistry({ directory, origin, credentials: session.read, workerScript })
   onTestFinished(() => registry.close())
   return { directory, session, registry, scope: cacheScopeKey('user', 'org_a') }
 }
@@ -50,9 +49,9 @@ test('only the current session reaches its cache', async () => {
     'This cache is not available to the current session',
   )
   const late = registry.request(scope, 'a')
-  session.current = { token: 'two', userId: 'user', organizationId: 'org_a' }
+  session.replace({ token: 'two', userId: 'user', organizationId: 'org_a' })
   await expect(late).rejects.toThrow('The session changed')
-  session.current = null
+  session.replace(null)
   await expect(registry.request(scope, 'a')).rejects.toThrow('This cache is not available to the current session')
 })
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { getSystemErrorMessage } from 'node:util'
 import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
-import type { ReadCredentials } from '../service/credentials.ts'
+import type { ReadCredentials, SignIn } from '../service/credentials.ts'
 import { closingLimitMs, createCacheWorkerHost, type CacheWorkerHost } from './worker-host.ts'
 
 interface CacheRegistryCollaborators {
@@ -62,14 +62,11 @@ export function createCacheRegistry(collaborators: CacheRegistryCollaborators): 
     return starting
   }
 
-  async function forward(scopeKey: string, token: string, request: unknown): Promise<unknown> {
-    const assertSameSession = () => {
-      if (credentials()?.token !== token) throw new Error('The session changed')
-    }
+  async function forward(scopeKey: string, { signal }: SignIn, request: unknown): Promise<unknown> {
     const worker = await workerFor(scopeKey)
-    assertSameSession()
+    signal.throwIfAborted()
     const value = await worker.invoke(request)
-    assertSameSession()
+    signal.throwIfAborted()
     return value
   }
 
@@ -86,7 +83,7 @@ export function createCacheRegistry(collaborators: CacheRegistryCollaborators): 
       if (!session?.organizationId || scopeKey !== cacheScopeKey(session.userId, session.organizationId)) {
         throw new Error('This cache is not available to the current session')
       }
-      const answer = forward(scopeKey, session.token, request)
+      const answer = forward(scopeKey, session, request)
       inFlight.add(answer)
       try {
         return await answer

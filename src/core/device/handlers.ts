@@ -3,7 +3,6 @@ import type { LocalDeviceStatus } from '#shared/device-status.ts'
 import { ignoreFailure } from '../ignore-failure.ts'
 import { requestComputerPermission } from '../mac-computer/request-permission.ts'
 import type { CoreServices, Neighbour } from '../neighbours.ts'
-import { isSameSession } from '../service/credentials.ts'
 import type { Consent } from './access/consent.ts'
 import type { DeviceBackground } from './background/open.ts'
 import type { DeviceConnectionManager } from './connection/manager.ts'
@@ -71,8 +70,9 @@ export function createDeviceHandlers(core: CoreServices, parts: DeviceParts): No
   async function connect() {
     const session = credentials()
     const assertCurrent = () => {
-      const isSame = session !== null && isSameSession(credentials(), session)
-      if (!isSame || isLeaving()) throw new Error('Your sign-in or computer connection changed. Try again.')
+      if (!session || session.signal.aborted || isLeaving()) {
+        throw new Error('Your sign-in or computer connection changed. Try again.')
+      }
     }
     assertOpen()
     const previous = consent.deviceId

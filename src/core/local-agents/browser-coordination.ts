@@ -2,6 +2,7 @@ import type { ServerResponse } from 'node:http'
 import { readBody } from '#machine/own-server.ts'
 import { hasAtMostBytes, isObject } from '#shared/checks.ts'
 import type { DesktopBrowserEndpoint } from '#shared/local-agents/methods.ts'
+import type { ReadCredentials } from '../service/credentials.ts'
 import type { LocalBrowserAction, LocalSide } from '../web-views/local-side.ts'
 import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
 
@@ -39,8 +40,7 @@ export interface BrowserCoordination {
 
 export function createBrowserCoordination(
   pages: LocalSide,
-  /** Moves on with each change of the sign-in. */
-  generation: () => number,
+  credentials: ReadCredentials,
   /** Whether the person's own browser answers its remote debugging there. */
   isDebugging: (url: string) => Promise<boolean>,
 ): BrowserCoordination {
@@ -52,7 +52,7 @@ export function createBrowserCoordination(
   }
 
   function listen(): Promise<LoopbackServer> {
-    const madeFor = generation()
+    const session = credentials()
     return startLoopbackServer({
       path,
       requestTimeoutMs: 5_000,
@@ -71,7 +71,7 @@ export function createBrowserCoordination(
         const { threadId, opening, command } = isObject(body) ? body : {}
         if (!isId(threadId) || !isId(opening)) throw new Error('Invalid Local browser conversation')
         const action = readAction(command)
-        if (generation() !== madeFor) throw new Error('Desktop sign-in changed')
+        if (session?.signal.aborted) throw new Error('Desktop sign-in changed')
         if (action.action === 'navigate') await checkPage(action.url)
         const result = await pages.localAction(threadId, opening, action)
         // A page may have led there by itself.

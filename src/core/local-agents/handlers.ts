@@ -4,7 +4,7 @@ import type { LocalHostMethod, SubmitInput } from '#shared/local-agents/methods.
 import type { MacComputerControl } from '../mac-computer/control.ts'
 import { requestComputerPermission } from '../mac-computer/request-permission.ts'
 import type { BridgeHandler, CoreServices, Neighbour, OwnDevice } from '../neighbours.ts'
-import { isSameSession } from '../service/credentials.ts'
+import type { SignIn } from '../service/credentials.ts'
 import { localAgentAnalyticsEvent } from './analytics.ts'
 import type { BrowserCoordination } from './browser-coordination.ts'
 import { createFileServices } from './files/file-services.ts'
@@ -52,18 +52,10 @@ export function createLocalAgentHandlers(
     ensureRunning: localHost.ensureRunning,
   })
 
-  function assertSignedIn(): void {
-    if (!credentials()) throw new Error('Sign in to open Local agents')
-  }
-
-  /** For as long as the same person is signed in to the same organization. */
-  function rememberSignIn(changed: string): () => void {
-    assertSignedIn()
+  function assertSignedIn(): SignIn {
     const session = credentials()
-    const madeFor = generation()
-    return () => {
-      if (!isSameSession(credentials(), session) || generation() !== madeFor) throw new Error(changed)
-    }
+    if (!session) throw new Error('Sign in to open Local agents')
+    return session
   }
 
   function bindHostedCodex(scope: HostedCodexScope): HostedCodexBinding {
@@ -81,9 +73,9 @@ export function createLocalAgentHandlers(
   async function submit(input: unknown): Promise<unknown> {
     const message = (isObject(input) ? input : {}) as unknown as SubmitInput
     const { threadId, operationId, text, attachments } = message
-    const assertCurrent = rememberSignIn('Desktop sign-in changed before sending')
+    const { signal } = assertSignedIn()
     const [desktopBrowser] = await Promise.all([coordination.endpointFor(String(threadId)), parts.hostHasKeys()])
-    assertCurrent()
+    if (signal.aborted) throw new Error('Desktop sign-in changed before sending')
     return passGate('submit', { threadId, operationId, text, attachments, ...(desktopBrowser && { desktopBrowser }) })
   }
 
@@ -100,7 +92,10 @@ export function createLocalAgentHandlers(
     dialogs: platform.dialogs,
     scopeOf(scope) {
       if (scope === undefined) {
-        const assertCurrent = rememberSignIn('Desktop sign-in changed while choosing files')
+        const { signal } = assertSignedIn()
+        const assertCurrent = () => {
+          if (signal.aborted) throw new Error('Desktop sign-in changed while choosing files')
+        }
         return { host: localHost.host, assertCurrent }
       }
       const { withClient, assertCurrent } = bindHostedCodex(checkScope(scope))

@@ -49,7 +49,7 @@ export function createLocalAgentServices(core: CoreServices) {
     open: (profileDirectory) => createLocalAgentHost({ ...hostOptions, profileDirectory }),
   })
   const browsers = browserProfileLocations(platform.app.platform, platform.app.folder('home'), process.env)
-  const coordination = createBrowserCoordination(core.browserViews, generation, (url) =>
+  const coordination = createBrowserCoordination(core.browserViews, credentials, (url) =>
     leadsToDebugging(browsers, url),
   )
   const signIns = createMcpSignIns(localHost.host, platform.opener.openAddress)

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { StreamFrame } from '#bridge/records.ts'
 import { startHttpServer } from '../testing/http-server.ts'
 import { createConversationStreams } from './conversation-streams.ts'
+import { createSignInHolder } from './credentials.ts'
 import { createHttpClient } from './http-client.ts'
 
 const { fetch } = createHttpClient()
@@ -17,10 +18,11 @@ async function setUp(start: (response: ServerResponse) => void = (response) => r
     start(response)
   })
   const frames: StreamFrame[] = []
-  const session = { token: 'one', signOuts: 0 }
+  const session = { ...createSignInHolder(), signOuts: 0 }
+  session.replace({ token: 'one', userId: 'user', organizationId: 'org_a' })
   const streams = createConversationStreams({
     origin,
-    credentials: () => ({ token: session.token, userId: 'user', organizationId: 'org_a' }),
+    credentials: session.read,
     fetch,
     emit: (frame) => frames.push(frame),
     async unauthorized() {
@@ -70,7 +72,7 @@ test('nothing of an older sign-in reaches the page', async () => {
   await vi.waitFor(() => expect(responses.has('a')).toBe(true), 10_000)
   responses.get('a')!.write('data: begun')
   await new Promise((resolve) => setTimeout(resolve, 20))
-  session.token = 'two'
+  session.replace({ token: 'two', userId: 'user', organizationId: 'org_a' })
   responses.get('a')!.end(' before\n\n')
   await stream
   expect(frames).toEqual([])

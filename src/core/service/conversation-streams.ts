@@ -1,7 +1,7 @@
 import { createParser } from 'eventsource-parser'
 import type { ConversationSubscription, StreamFrame } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
-import { bearer, type ReadCredentials, type SessionCredentials } from './credentials.ts'
+import { bearer, type ReadCredentials, type SignIn } from './credentials.ts'
 import { organizationPath, resolveAllowedApiUrl } from './allowed-paths.ts'
 import type { Fetch } from './platform-fetch.ts'
 
@@ -44,7 +44,7 @@ function streamAddress(origin: string, organizationId: string, subscription: Con
 
 async function readEvents(
   body: ReadableStream<Uint8Array>,
-  isCurrent: () => boolean,
+  signal: AbortSignal,
   onEvent: (type: string, data: string) => void,
 ): Promise<void> {
   const parser = createParser({
@@ -57,10 +57,10 @@ async function readEvents(
   const decoder = new TextDecoder()
   const reader = body.getReader()
   try {
-    while (isCurrent()) {
+    while (!signal.aborted) {
       const { done, value } = await reader.read()
       if (done) return
-      if (isCurrent()) parser.feed(decoder.decode(value, { stream: true }))
+      if (!signal.aborted) parser.feed(decoder.decode(value, { stream: true }))
     }
   } finally {
     await reader.cancel().catch(() => undefined)
@@ -79,24 +79,18 @@ export function createConversationStreams(collaborators: StreamCollaborators): C
     stream?.abort()
   }
 
-  async function follow(
-    id: string,
-    url: URL,
-    session: SessionCredentials,
-    signal: AbortSignal,
-    isCurrent: () => boolean,
-  ): Promise<void> {
+  async function follow(id: string, url: URL, session: SignIn, signal: AbortSignal): Promise<void> {
     const headers = { ...bearer(session), Accept: 'text/event-stream' }
     const answer = await fetch(url, { headers, redirect: 'error', signal })
-    if (!isCurrent()) return
+    if (signal.aborted) return
     if (answer.status === 401) {
       await unauthorized()
       return
     }
     const isEventStream = answer.headers.get('content-type')?.startsWith('text/event-stream')
     if (!answer.ok || !answer.body || !isEventStream) throw new Error('Conversation stream unavailable')
-    await readEvents(answer.body, isCurrent, (type, data) => {
-      if (isCurrent()) emit({ id, type, data })
+    await readEvents(answer.body, signal, (type, data) => {
+      if (!signal.aborted) emit({ id, type, data })
     })
   }
 
@@ -112,14 +106,13 @@ export function createConversationStreams(collaborators: StreamCollaborators): C
 
       const stream = new AbortController()
       streams.set(id, stream)
-      const isCurrent = () =>
-        streams.get(id) === stream && !stream.signal.aborted && credentials()?.token === session.token
+      const signal = AbortSignal.any([stream.signal, session.signal])
       try {
-        await follow(id, url, session, stream.signal, isCurrent)
+        await follow(id, url, session, signal)
       } catch {
         // However a stream ends, the page learns of it below.
       }
-      if (isCurrent()) emit({ id, type: 'disconnected' })
+      if (!signal.aborted) emit({ id, type: 'disconnected' })
       if (streams.get(id) === stream) streams.delete(id)
       stream.abort()
     },

@@ -4,12 +4,29 @@ export interface SessionCredentials {
   readonly organizationId: string | null
 }
 
-/** Read at the moment of acting; the token compared after each wait tells whether the session is still the same. */
-export type ReadCredentials = () => SessionCredentials | null
+/** One person's sign-in to one organization. Who works for it keeps it, and asks its signal after each wait. */
+export interface SignIn extends SessionCredentials {
+  /** Aborts in the moment in which another sign-in, or none, takes its place. */
+  readonly signal: AbortSignal
+}
 
-/** For whoever has waited. Two readings without a sign-in are the same too. */
-export const isSameSession = (one: SessionCredentials | null, other: SessionCredentials | null): boolean =>
-  one?.token === other?.token && one?.userId === other?.userId && one?.organizationId === other?.organizationId
+/** Read once, at the moment of acting. */
+export type ReadCredentials = () => SignIn | null
+
+/** Holds one sign-in at a time. */
+export function createSignInHolder() {
+  let held: SignIn | null = null
+  let ending = new AbortController()
+  return {
+    read: () => held,
+    replace(next: SessionCredentials | null): void {
+      const old = ending
+      ending = new AbortController()
+      held = next && { ...next, signal: ending.signal }
+      old.abort(new Error('The session changed'))
+    },
+  }
+}
 
 export function bearer({ token }: Pick<SessionCredentials, 'token'>): { Authorization: string } {
   return { Authorization: `Bearer ${token}` }

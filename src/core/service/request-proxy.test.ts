@@ -3,7 +3,7 @@ import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { failureKind } from '#bridge/wire.ts'
 import { inlineImageAccept, inlineImageMaxBytes } from '#shared/inline-media.ts'
-import type { SessionCredentials } from './credentials.ts'
+import { createSignInHolder } from './credentials.ts'
 import { readRequestBody, startHttpServer } from '../testing/http-server.ts'
 import { createHttpClient } from './http-client.ts'
 import { withPlatformHeader } from './platform-fetch.ts'
@@ -26,16 +26,14 @@ async function setUp(
     seen.push({ line: `${request.method} ${request.url}`, headers: request.headers, body })
     answer(request, response)
   })
-  const session: { current: SessionCredentials | null; signOuts: number } = {
-    current: { token: 'secret', userId: 'user', organizationId: 'org_a' },
-    signOuts: 0,
-  }
+  const session = { ...createSignInHolder(), signOuts: 0 }
+  session.replace({ token: 'secret', userId: 'user', organizationId: 'org_a' })
   const run = createRequestProxy({
     origin,
-    credentials: () => session.current,
+    credentials: session.read,
     async signOut() {
       session.signOuts++
-      session.current = null
+      session.replace(null)
     },
     platformFetch: withPlatformHeader(origin, httpFetch),
     httpFetch,

@@ -143,7 +143,7 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
     const { answer, response } = await ask().finally(() => silence?.end())
     if (!isPackaged && !answer.ok) console.log('[Quillmar API]', method, url.pathname, answer.status)
 
-    if (credentials()?.token !== session.token) return signedOutResponse()
+    if (session.signal.aborted) return signedOutResponse()
     if (
       observeDeliveryPolicy &&
       answer.ok &&

@@ -1,6 +1,6 @@
 import type { WebCookie } from '#platform/web-view-contract.ts'
 import { isFiniteNumber, isObject } from '#shared/checks.ts'
-import { bearer, type ReadCredentials } from './credentials.ts'
+import type { ReadCredentials } from './credentials.ts'
 import type { ServiceClient } from './service-client.ts'
 
 export interface SiteAccessStart {
@@ -41,11 +41,11 @@ export async function openSiteAccessSession(request: SiteAccessRequest): Promise
   const { data } = await client<unknown>({
     method: 'POST',
     path: '/api/v1/qil_site_access/sessions',
-    headers: bearer(session),
+    session,
     body: { host },
     signal: AbortSignal.timeout(answerTimeoutMs),
   })
-  if (!isObject(data) || credentials()?.token !== session.token) return false
+  if (!isObject(data)) return false
   const { cookie_name: name, session_token: value, max_age: maxAge } = data
   if (typeof name !== 'string' || typeof value !== 'string' || !isFiniteNumber(maxAge)) return false
   await store({

@@ -1,6 +1,6 @@
 import type { SessionStatus, SignInStep } from '#bridge/records.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
-import type { SessionCredentials } from '../service/credentials.ts'
+import { createSignInHolder, type ReadCredentials, type SessionCredentials } from '../service/credentials.ts'
 import type { SignInApi, SignInIntent } from './sign-in-api.ts'
 import type { SessionStorage } from './stored-session.ts'
 
@@ -33,7 +33,7 @@ interface SessionCollaborators {
 
 export interface SessionController {
   getStatus(): SessionStatus
-  getCredentials(): SessionCredentials | null
+  readonly getCredentials: ReadCredentials
   /** Never rejects: the outcome is the status. Takes as long as the person needs to open a locked keyring. */
   restore(): Promise<void>
   /** Settles when the status is no longer that of before the restore. */
@@ -49,7 +49,7 @@ export interface SessionController {
 export function createSessionController(collaborators: SessionCollaborators): SessionController {
   const { storage, api, openBrowser, delay, now, changed, beforeChange, beforeClear } = collaborators
   const storageSteps = createSerialQueue()
-  let credentials: SessionCredentials | null = null
+  const signIns = createSignInHolder()
   let status: SessionStatus = { state: 'signed_out' }
   /** Whoever finds it moved after a wait was overtaken, and touches nothing any more. */
   let revision = 0
@@ -65,7 +65,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
   }
 
   function hold(next: SessionCredentials): void {
-    credentials = next
+    signIns.replace(next)
     setStatus({ state: 'signed_in', userId: next.userId, organizationId: next.organizationId })
   }
 
@@ -80,7 +80,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
       const stored = await storage.read()
       if (revision !== ownRevision) return
       if (stored) return hold(stored)
-      credentials = null
+      signIns.replace(null)
       setStatus({ state: 'signed_out' })
     } catch {
       hasUnopenedRecord = true
@@ -104,7 +104,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     if (isOvertaken()) return
     await beforeClear?.()
     if (isOvertaken()) return
-    credentials = null
+    signIns.replace(null)
     setStatus({ state: 'signing_in' })
     await clearOpenedRecord()
     if (isOvertaken()) return
@@ -164,7 +164,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
     activeFlow = null
     // A sign-in that waits for the person has done so already.
     if (status.state !== 'signing_in') await beforeClear?.()
-    credentials = null
+    signIns.replace(null)
     setStatus({ state: 'signed_out', ...(isExpired && { isExpired }) })
     await clearOpenedRecord()
   }
@@ -178,7 +178,7 @@ export function createSessionController(collaborators: SessionCollaborators): Se
 
   return {
     getStatus: () => status,
-    getCredentials: () => credentials && { ...credentials },
+    getCredentials: signIns.read,
     restore: () => (restoring = restore()),
     restored: () => restoring,
     signIn,

@@ -258,6 +258,14 @@ test('speaks to the service as the desktop client', async () => {
   ])
 })
 
+test('an answer that comes after the sign-out tells nothing', async () => {
+  const { session } = await setUp()
+  await session.signIn()
+  const client = createServiceClient(origin, () => session.signOut().then(() => Response.json('secret')))
+  const late = await client({ method: 'GET', path: '/agents', session: session.getCredentials()! })
+  expect(late).toMatchObject({ error: null, response: { status: 401 } })
+})
+
 test.each([
   [`${origin}/auth/cli?code=1`, null],
   [`${origin}/auth/cli/`, 'Unexpected sign-in destination'],

@@ -3,7 +3,7 @@ import { isFiniteNumber, isObject } from '#shared/checks.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
 import type { ArtefactLink } from '#shared/web/artefact-link.ts'
 import type { ServiceClient } from '../service/service-client.ts'
-import { bearer, isSameSession, type ReadCredentials } from '../service/credentials.ts'
+import type { ReadCredentials } from '../service/credentials.ts'
 
 interface ArtefactViewerRequest {
   readonly client: ServiceClient
@@ -28,12 +28,12 @@ export async function openArtefactViewer(request: ArtefactViewerRequest): Promis
   const { data } = await client<unknown>({
     method: 'POST',
     path: '/artefacts/{reference}/view_tokens',
-    params: { organizationId: session.organizationId, reference: target.reference },
-    headers: bearer(session),
+    session,
+    params: { reference: target.reference },
     body: { organization_slug: target.organization, version: target.version, file: target.file },
     signal: AbortSignal.timeout(answerTimeoutMs),
   })
-  if (!isObject(data) || !stillCurrent() || !isSameSession(credentials(), session)) return null
+  if (!isObject(data) || !stillCurrent()) return null
   const viewer = typeof data.viewer_url === 'string' ? parseWebAddress(data.viewer_url) : null
   const token = viewer?.searchParams.get(tokenName)
   if (viewer?.protocol !== 'https:' || !token || !isFiniteNumber(data.expires_in)) return null

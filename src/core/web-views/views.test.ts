@@ -62,7 +62,7 @@ beforeAll(async () => {
     data: await answer(path, body),
     response: new Response(),
   })) as ServiceClient
-  const session = { token: 't', userId: 'u', organizationId: 'o' }
+  const session = { token: 't', userId: 'u', organizationId: 'o', signal: new AbortController().signal }
   const access = { client, credentials: () => session, now: Date.now }
   views = createBrowserViews({
     webViews: headless.webViews,

@@ -4,7 +4,7 @@ import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
 import { lateCodeElement, type LastView, lastViewElement, lastViewTable, readLastView } from '#shared/last-view.ts'
 import type { CacheRegistry } from '../cache/registry.ts'
-import type { ReadCredentials } from '../service/credentials.ts'
+import type { SessionCredentials } from '../service/credentials.ts'
 
 export interface LastViewStore {
   /** Reads it ahead, while the browser starts. */
@@ -89,7 +89,7 @@ export function documentWith(view: LastView, document: string, css: string): str
 
 export function createLastViewStore(collaborators: {
   readonly pageFolder: WindowOptions['pageFolder']
-  readonly credentials: ReadCredentials
+  credentials(): SessionCredentials | null
   restored(): Promise<void>
   cache(): CacheRegistry
   /** Whether a link asks for another view. */

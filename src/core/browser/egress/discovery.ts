@@ -4,7 +4,7 @@ import { agentIdPattern } from '#shared/id-patterns.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
 import { createSlots } from '#shared/slots.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, isSameSession, type ReadCredentials } from '../../service/credentials.ts'
+import type { ReadCredentials } from '../../service/credentials.ts'
 import type { BrowserEgressRoutes } from './routes.ts'
 
 export interface DiscoveryOptions {
@@ -24,23 +24,19 @@ const askedAtOnce = 4
 export function createEgressDiscovery(options: DiscoveryOptions): DiscoverEgress {
   const { client, credentials, generation, routes } = options
 
-  return async (signal) => {
+  return async (stopped) => {
     const session = credentials()
-    const organizationId = session?.organizationId
-    if (!session || !organizationId) return []
-    const started = generation()
+    if (!session?.organizationId) return []
+    const identity = { organizationId: session.organizationId, generation: generation() }
+    const signal = AbortSignal.any([stopped, session.signal])
 
     function assertCurrent(): void {
-      const isSame = isSameSession(credentials(), session) && generation() === started
-      if (signal.aborted || !isSame) throw new Error('Desktop sign-in changed')
+      if (signal.aborted) throw new Error('Desktop sign-in changed')
     }
-    async function read(path: string, params = {}, query = {}): Promise<unknown> {
+    const read = async (path: string, params = {}, query = {}): Promise<unknown> => {
       assertCurrent()
-      const { data } = await client<unknown>({
-        method: 'GET',
-        ...{ path, query, params: { organizationId, ...params }, headers: bearer(session!) },
-        signal: AbortSignal.any([signal, AbortSignal.timeout(answerTimeoutMs)]),
-      })
+      const limited = AbortSignal.any([signal, AbortSignal.timeout(answerTimeoutMs)])
+      const { data } = await client<unknown>({ method: 'GET', path, params, query, session, signal: limited })
       assertCurrent()
       return data
     }
@@ -60,7 +56,7 @@ export function createEgressDiscovery(options: DiscoveryOptions): DiscoverEgress
       const requests = (Array.isArray(page.agents) ? page.agents : [])
         .map((agent: unknown) => (isObject(agent) ? agent.id : null))
         .filter((id) => typeof id === 'string' && agentIdPattern.test(id))
-        .map((agentId) => ({ organizationId, agentId: agentId as string, generation: started }))
+        .map((agentId) => ({ ...identity, agentId: agentId as string }))
       const isWanted = await Promise.all(requests.map((request) => withSlot(() => isCandidate(request))))
       const next = isObject(page.pagination) ? page.pagination.next : null
       return {

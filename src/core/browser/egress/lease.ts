@@ -1,6 +1,6 @@
 import { isObject } from '#shared/checks.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, type ReadCredentials } from '../../service/credentials.ts'
+import type { ReadCredentials } from '../../service/credentials.ts'
 import type { BrowserEgressRoutesOptions } from './routes.ts'
 
 const prepareMs = 35_000
@@ -16,14 +16,13 @@ export function createEgressLease(
     const { data } = await client<unknown>({
       method: 'POST',
       path: '/agents/{agentId}/orlet/computer/egress',
-      params: { organizationId, agentId },
-      headers: bearer(session),
+      session,
+      params: { agentId },
       body: { prepare },
       signal: AbortSignal.any([signal, AbortSignal.timeout(prepare ? prepareMs : renewMs)]),
     })
     const { url, expires_at: end } = isObject(data) ? data : {}
-    const isCurrent = credentials()?.token === session.token
-    if (!isCurrent || typeof url !== 'string' || typeof end !== 'string' || !(Date.parse(end) > Date.now())) {
+    if (typeof url !== 'string' || typeof end !== 'string' || !(Date.parse(end) > Date.now())) {
       throw new Error('Browser routing is unavailable. Refresh and try again.')
     }
     return url

@@ -14,7 +14,7 @@ import type { DeviceProfile } from '#machine/device/profile.ts'
 import { endLockHolder } from '#machine/lock-holder.ts'
 import type { DeviceConnectionTarget } from '#machine/device/target.ts'
 import { isObject } from '#shared/checks.ts'
-import { isSameSession, type ReadCredentials, type SessionCredentials } from '../../service/credentials.ts'
+import type { SignIn } from '../../service/credentials.ts'
 import type { DeviceApi } from '../registry/device-api.ts'
 import { removePermissions } from '../removal/remove-profile.ts'
 import { loadTrustedAgentChoices, type TrustedAgentChoice } from './trusted-agents.ts'
@@ -58,13 +58,12 @@ export interface LocalDeviceAccess {
 
 interface LocalAccessOptions {
   readonly binding: DeviceBinding
-  /** Of the moment at which the access was made. */
-  readonly session: SessionCredentials
+  /** Its organization is that of the binding. */
+  readonly session: SignIn
   readonly target: DeviceConnectionTarget
   readonly profile: DeviceProfile
   readonly token: string
   readonly api: DeviceApi
-  readonly credentials: ReadCredentials
   readonly signal: AbortSignal
 }
 
@@ -76,15 +75,14 @@ const isSameChoice = (first: TrustedAgentChoice, second: TrustedAgentChoice): bo
   )
 
 export function createLocalDeviceAccess(options: LocalAccessOptions): LocalDeviceAccess {
-  const { binding, session, target, profile, token, api, credentials, signal } = options
-  const { deviceId, organizationId } = binding
+  const { binding, session, target, profile, token, api, signal } = options
+  const { deviceId } = binding
   const params = { id: deviceId }
 
   function assertCurrent(): void {
     signal.throwIfAborted()
     assertNotRemoved(profile)
-    const isSame = isSameSession(credentials(), session) && session.organizationId === organizationId
-    if (!isSame) throw new Error('Your sign-in changed. Reconnect this computer.')
+    if (session.signal.aborted) throw new Error('Your sign-in changed. Reconnect this computer.')
   }
 
   async function call(

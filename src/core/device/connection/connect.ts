@@ -8,7 +8,6 @@ import {
   reconcileDeviceRemoval,
 } from '#machine/device/maintenance.ts'
 import { type DeviceConnectionTarget, normalizeConnectionTarget, validateFreshTarget } from '#machine/device/target.ts'
-import { isSameSession } from '../../service/credentials.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { createDeviceApi, type DeviceApi, isRegistryAnswer } from '../registry/device-api.ts'
 import { bindingOf, type DeviceRecord } from '../registry/device-record.ts'
@@ -109,14 +108,14 @@ export async function connectDevice(
   session: OrganizationCredentials,
   lifetime: AbortController,
 ): Promise<OwnedDevice | null> {
-  const { profile, protection, client, credentials, owners, preference } = context
+  const { profile, protection, client, owners, preference } = context
   const { signal } = lifetime
   if (request.isAutomatic && activeRemoval(profile)) return null
   const noted = channelGeneration(profile)
   const assertCurrent = () => {
     signal.throwIfAborted()
     if (request.isAutomatic) assertChannelGeneration(profile, noted)
-    if (!isSameSession(credentials(), session)) throw new Error('Your sign-in changed. Open Devices and try again.')
+    if (session.signal.aborted) throw new Error('Your sign-in changed. Open Devices and try again.')
   }
   const attempt = { session, lifetime, signal, assertCurrent }
   const api = createDeviceApi(client, session)

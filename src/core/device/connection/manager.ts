@@ -1,7 +1,6 @@
 import { pauseDeviceService, settleAbsent, stopDeviceService } from '#machine/device/control-client.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { singleFlight } from '#shared/single-flight.ts'
-import { isSameSession } from '../../service/credentials.ts'
 import type { LocalDeviceAccess } from '../access/local-access.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { type DeviceOwnerRecord, openDeviceOwnerStore } from '../records/owner-store.ts'
@@ -115,7 +114,7 @@ export function createDeviceConnectionManager(options: ManagerOptions): DeviceCo
     const [device, session] = [ownership.device, credentials()]
     if (!device || !session) return null
     const assertCurrent = () => {
-      if (device !== ownership.device || !isSameSession(credentials(), session)) {
+      if (device !== ownership.device || session.signal.aborted) {
         throw new Error('The signed-in computer owner changed')
       }
       device.access.assertCurrent()

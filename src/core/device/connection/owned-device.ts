@@ -29,7 +29,7 @@ export async function takeDevice(
   { session, lifetime, signal }: Attempt,
   parts: Pick<OwnedDevice, 'registration' | 'record' | 'service'>,
 ): Promise<OwnedDevice> {
-  const { profile, client, credentials } = options
+  const { profile, client } = options
   const { record, service } = parts
   const access = createLocalDeviceAccess({
     binding: record.binding,
@@ -38,7 +38,6 @@ export async function takeDevice(
     profile,
     token: service.token,
     api: createDeviceApi(client, session),
-    credentials,
     signal,
   })
   return { ...parts, access, lease: await openWindowLease(options, record, service, access), lifetime }

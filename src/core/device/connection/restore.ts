@@ -1,6 +1,5 @@
 import { activeRemoval } from '#machine/device/maintenance.ts'
 import { ensureProfileInventory } from '#machine/device/inventory.ts'
-import { isSameSession } from '../../service/credentials.ts'
 import { openControlSecretStore } from '../records/control-secret.ts'
 import { createDeviceApi, type DeviceApi, isRegistryAnswer } from '../registry/device-api.ts'
 import { type DeviceRecord, isDeviceRecord } from '../registry/device-record.ts'
@@ -48,11 +47,11 @@ export async function restoreDevice(
   session: OrganizationCredentials,
   lifetime: AbortController,
 ): Promise<OwnedDevice | null> {
-  const { profile, protection, client, credentials, owners, preference } = context
+  const { profile, protection, client, owners, preference } = context
   const { signal } = lifetime
   const assertCurrent = () => {
     signal.throwIfAborted()
-    if (!isSameSession(credentials(), session)) throw new Error('Your sign-in changed while reconnecting this computer')
+    if (session.signal.aborted) throw new Error('Your sign-in changed while reconnecting this computer')
   }
   const attempt = { session, lifetime, signal, assertCurrent }
   if (!context.runtime || activeRemoval(profile)) return null

@@ -1,7 +1,7 @@
 import type { DeviceProfile } from '#machine/device/profile.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import type { ReadCredentials, SessionCredentials } from '../../service/credentials.ts'
+import type { ReadCredentials, SignIn } from '../../service/credentials.ts'
 import type { FindProxy } from '../../service/proxies.ts'
 import type { ProtectedStorage } from '../../setup/protected-storage.ts'
 import type { DeviceOwnerStore } from '../records/owner-store.ts'
@@ -24,9 +24,9 @@ export interface ConnectionOptions {
   lost(): void
 }
 
-export type OrganizationCredentials = SessionCredentials & { readonly organizationId: string }
+export type OrganizationCredentials = SignIn & { readonly organizationId: string }
 
-export function organizationSession(credentials: SessionCredentials | null): OrganizationCredentials | null {
+export function organizationSession(credentials: SignIn | null): OrganizationCredentials | null {
   return credentials?.organizationId ? (credentials as OrganizationCredentials) : null
 }
 

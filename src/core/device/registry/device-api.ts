@@ -1,7 +1,7 @@
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import type { ServiceCall } from '#shared/service-call.ts'
 import type { ServiceClient } from '../../service/service-client.ts'
-import { bearer, type SessionCredentials } from '../../service/credentials.ts'
+import type { SignIn } from '../../service/credentials.ts'
 
 type DeviceCall = Pick<ServiceCall, 'method' | 'path' | 'params' | 'query' | 'body' | 'signal'>
 
@@ -22,17 +22,15 @@ const answerTimeoutMs = 30_000
 
 export function createDeviceApi(
   client: ServiceClient,
-  credentials: SessionCredentials & { readonly organizationId: string },
+  session: SignIn & { readonly organizationId: string },
 ): DeviceApi {
-  const { organizationId } = credentials
   return {
-    organizationId,
+    organizationId: session.organizationId,
     async request(call) {
       const { data, response } = await client<unknown>({
         ...call,
         path: `/devices${call.path}`,
-        params: { organizationId, ...call.params },
-        headers: bearer(credentials),
+        session,
         signal: AbortSignal.any([AbortSignal.timeout(answerTimeoutMs), ...(call.signal ? [call.signal] : [])]),
       })
       return { data: isObject(data) ? data : null, status: response.status }

@@ -3,18 +3,19 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { digestOf } from '#machine/digest.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
-import type { SessionCredentials } from '../../service/credentials.ts'
+import { createSignInHolder } from '../../service/credentials.ts'
 import { makeTemporaryFolder } from '../../testing/temporary-folder.ts'
 import { createHostedCodexHosts } from './hosts.ts'
 import { requestHostedCodex } from './requests.ts'
 
 const changed = 'The signed-in Orlet workspace changed'
-const ada: SessionCredentials = { token: 'a', userId: 'ada', organizationId: 'org' }
+const ada = { token: 'a', userId: 'ada', organizationId: 'org' }
 const scope = { organizationId: 'org', generation: 1 }
 
 /** Hosts whose start and end can be held up, and which write down what reaches them. */
 async function createHosts() {
-  const state = { session: ada as SessionCredentials | null, generation: 1, started: Promise.resolve() }
+  const state = { session: createSignInHolder(), generation: 1, started: Promise.resolve() }
+  state.session.replace(ada)
   const asked: unknown[] = []
   const log: string[] = []
   let refusesToEnd = false
@@ -29,7 +30,7 @@ async function createHosts() {
   const hosts = createHostedCodexHosts({
     folder,
     origin: 'https://quillmar.example',
-    credentials: () => state.session,
+    credentials: state.session.read,
     generation: () => state.generation,
     open(profile) {
       const name = profile.slice(folder.length + 1, folder.length + 5)
@@ -59,12 +60,12 @@ test('nothing reaches another sign-in, also when it was waiting for its host', a
   const start = Promise.withResolvers<void>()
   state.started = start.promise
   const waiting = hosts.bind(scope).withClient((host) => host.request('roster'))
-  state.generation++
+  state.session.replace(ada)
   start.resolve()
   await expect(waiting).rejects.toThrow(changed)
   expect(asked).toEqual([])
 
-  state.session = null
+  state.session.replace(null)
   expect(() => hosts.bind({ ...scope, generation: 2 })).toThrow(changed)
 })
 
@@ -77,7 +78,7 @@ test('one host at a time: another person’s begins only once the old one has en
   await expect(use()).rejects.toThrow(changed)
 
   hosts.resume()
-  state.session = { ...ada, userId: 'bo' }
+  state.session.replace({ ...ada, userId: 'bo' })
   await expect(use()).rejects.toThrow('It does not end')
   refuseToEnd(false)
   expect(await use()).toBe('answer')

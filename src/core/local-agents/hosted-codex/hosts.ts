@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { HostedCodexScope } from '#bridge/local-agents.ts'
 import { digestOf } from '#machine/digest.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
-import { isSameSession, type ReadCredentials } from '../../service/credentials.ts'
+import type { ReadCredentials } from '../../service/credentials.ts'
 import type { LocalAgentHost } from '../host/handle.ts'
 import { hasCatalog } from '../host/start-host.ts'
 
@@ -32,8 +32,8 @@ export function createHostedCodexHosts({ folder, origin, credentials, generation
   let current: { readonly key: string; readonly handle: ReturnType<typeof open> } | null = null
   let closing: Promise<void> | null = null
   let isCloseNeeded = false
-  let closes = 0
-  let isAccepting = true
+  /** Ends all that was bound before. */
+  let accepting = new AbortController()
 
   async function shutDown(handle: ReturnType<typeof open>): Promise<void> {
     try {
@@ -56,20 +56,15 @@ export function createHostedCodexHosts({ folder, origin, credentials, generation
     /** Throws unless the page asks for the sign-in that holds now. */
     bind(scope: HostedCodexScope): HostedCodexBinding {
       const session = credentials()
-      const closesBefore = closes
+      if (session?.organizationId !== scope.organizationId || scope.generation !== generation())
+        throw new Error(changed)
+      const signal = AbortSignal.any([session.signal, accepting.signal])
 
       function assertCurrent(): void {
-        const isSame =
-          isAccepting &&
-          closes === closesBefore &&
-          session !== null &&
-          isSameSession(credentials(), session) &&
-          scope.organizationId === session.organizationId &&
-          scope.generation === generation()
-        if (!isSame) throw new Error(changed)
+        if (signal.aborted) throw new Error(changed)
       }
       assertCurrent()
-      const key = digestOf(JSON.stringify([origin, session!.userId, session!.organizationId]))
+      const key = digestOf(JSON.stringify([origin, session.userId, session.organizationId]))
       const profileDirectory = join(folder, key)
 
       return {
@@ -102,14 +97,13 @@ export function createHostedCodexHosts({ folder, origin, credentials, generation
 
     /** Refuses everything until `resume`. Rejects when the host might still run. */
     async close(): Promise<void> {
-      isAccepting = false
-      closes++
+      accepting.abort()
       isCloseNeeded ||= current !== null
       await closeCurrent()
     },
 
     resume(): void {
-      isAccepting = true
+      if (accepting.signal.aborted) accepting = new AbortController()
     },
   }
 }

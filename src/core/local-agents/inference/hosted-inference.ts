@@ -42,8 +42,9 @@ export function createHostedInference(options: {
   let epoch = new AbortController()
 
   function currentScope(): Scope | null {
-    const { token, userId, organizationId } = credentials() ?? {}
-    if (!token || !organizationId) return null
+    const session = credentials()
+    if (!session?.organizationId) return null
+    const { token, userId, organizationId } = session
     return {
       scope: digestOf(JSON.stringify([origin, userId, organizationId])),
       url: `${origin}/api/v1/organizations/${encodeURIComponent(organizationId)}/desktop_local_agent/`,
@@ -66,20 +67,18 @@ export function createHostedInference(options: {
     return list.models
   }
 
-  function startBridge(made: Scope, model: string): Promise<InferenceBridge> {
+  function startBridge(scope: Scope, model: string): Promise<InferenceBridge> {
     return createInferenceBridge({
       api: 'responses',
       model,
       async forward(body, signal) {
-        const scope = currentScope()
-        const isSame = !made.signal.aborted && scope?.scope === made.scope && scope.token === made.token
-        if (!isSame) return new Response(null, { status: 401 })
+        if (scope.signal.aborted) return new Response(null, { status: 401 })
         return fetch(`${scope.url}responses`, {
           method: 'POST',
           headers: { ...bearer(scope), 'Content-Type': 'application/json', Accept: 'text/event-stream' },
           body: JSON.stringify({ ...body, store: false, stream: true }),
           redirect: 'error',
-          signal: AbortSignal.any([signal, made.signal]),
+          signal: AbortSignal.any([signal, scope.signal]),
         })
       },
     })
