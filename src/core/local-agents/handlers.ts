@@ -119,10 +119,10 @@ export function createLocalAgentHandlers(
       return inference.status()
     },
     'localQuillmarInference.connect'(_, model) {
-      assertSignedIn()
+      const session = assertSignedIn()
       return withAnalytics('saveQuillmarInference', { model }, async () => {
         await localHost.ensureRunning()
-        return localHost.withClient((host) => inference.connect(host, model))
+        return localHost.withClient((host) => inference.connect(session, host, model))
       })
     },
     'localMcpOAuth.connect'(_, threadId, serverName) {

@@ -5,7 +5,7 @@ import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { type InferenceConnection, isHostedModelList } from '#shared/local-agents/records.ts'
 import type { Fetch } from '../../service/platform-fetch.ts'
-import { bearer, type ReadCredentials } from '../../service/credentials.ts'
+import { bearer, type ReadCredentials, type SignIn } from '../../service/credentials.ts'
 import { createInferenceBridge, type InferenceBridge } from './bridge.ts'
 
 interface Scope {
@@ -20,7 +20,7 @@ interface Scope {
 /** The service's own models for Local agents, through a bridge of this process for each model. */
 export interface HostedInference {
   status(): Promise<HostedInferenceStatus>
-  connect(host: LocalHostRequester, model: unknown): Promise<InferenceConnection>
+  connect(session: SignIn, host: LocalHostRequester, model: unknown): Promise<InferenceConnection>
   /** Gives a host the models of this sign-in again; those of others stay locked. */
   restore(host: LocalHostRequester): Promise<void>
   /** Closes the bridge of a connection around its removal. */
@@ -41,9 +41,8 @@ export function createHostedInference(options: {
   const queues = new Map<string, SerialQueue>()
   let epoch = new AbortController()
 
-  function currentScope(): Scope | null {
-    const session = credentials()
-    if (!session?.organizationId) return null
+  function currentScope(session = credentials()): Scope | null {
+    if (!session?.organizationId || session.signal.aborted) return null
     const { token, userId, organizationId } = session
     return {
       scope: digestOf(JSON.stringify([origin, userId, organizationId])),
@@ -117,8 +116,8 @@ export function createHostedInference(options: {
       const models = await readModels(scope)
       return models ? { state: 'ready', models } : { state: 'sign-in-expired' }
     },
-    async connect(host, model) {
-      const scope = currentScope()
+    async connect(session, host, model) {
+      const scope = currentScope(session)
       if (!scope) throw new Error('Sign in to use Quillmar inference')
       const models = await readModels(scope)
       if (!models) throw new Error('Sign in again to use Quillmar inference')
