@@ -13,7 +13,9 @@ const blockOfOneLine = /(?<![^\n])[ \t]*```[^\n]*/
 const escaped = /\\[^\n]/
 /** A line that is a block of its own, or that ends with the sign for a line break. */
 const ownLine = /[^\S\n]*(?:\n|$|#{1,6}\s|>|\||[-*+]\s|\d+\.\s|\[[\sxX]?\]\s|`{3}|[^\n]*(?: {2}|\\)\n)/
-const code = new RegExp(`(?<!\`)(?<ticks>\`+)(?!\`)(?:[^\\n]|\\n(?!${ownLine.source}))*?(?<!\`)\\k<ticks>(?!\`)`)
+const code = new RegExp(
+  `(?<!(?<!\\\\)\`)(?<ticks>\`+)(?!\`)(?:[^\\n]|\\n(?!${ownLine.source}))*?(?<!\`)\\k<ticks>(?!\`)`,
+)
 const pattern = new RegExp([block, blockOfOneLine, escaped, code, /\n/].map(({ source }) => source).join('|'), 'g')
 const heldPattern = /\+\uFDD9(\d+)\uFDD9\+/g
 
