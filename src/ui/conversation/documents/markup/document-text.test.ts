@@ -159,7 +159,7 @@ test.each([
 
 test('a changed word rewrites nothing else', () => {
   const source =
-    '\n# T\nSee [1]\na_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n\nAlso ![](https://a.example/b.png) [![c](d)](e)\n'
+    '\n# T\nSee [1]\na_b, <b> & C:\\x 2 * 3 ~5.\n\n\n*  odd   list\n\n* loose\n\n***\nword\n\n| a |\n|---|\n\nAlso ![](https://a.example/b.png) [![c](d)](e) [f](g_(h)) ``i`j`` ~/k\n'
   const { editor, text } = open(source)
   expect(text.write()).toBe(source)
   const change = (from: string, to: string) =>

@@ -44,6 +44,8 @@ const linkPattern = LINK.importRegExp!.source.replace(String.raw`\[(.+?)`, () =>
  */
 const link: TextMatchTransformer = {
   ...LINK,
+  // Pairs of round brackets may stand in an address as they are.
+  export: (node, ...rest) => LINK.export!(node, ...rest)?.replaceAll(/\\\(([^\s()\\]*)\\\)/g, '($1)') ?? null,
   importRegExp: new RegExp(linkPattern),
   regExp: new RegExp(`${linkPattern}$`),
 }

@@ -27,7 +27,7 @@ function meansNothing(node: TextNode, text: string, index: number): boolean {
     case '*':
       return isSpace(before) && isSpace(after) && text.slice(0, index).trim() !== ''
     case '~':
-      return (before ?? node.getPreviousSibling() ?? ' ') !== '~' && isLetter(after)
+      return (before ?? node.getPreviousSibling() ?? ' ') !== '~' && (isLetter(after) || after === '/')
     case '\\':
       return isLetter(after) && index < text.length - 2
     case '&':
@@ -49,9 +49,10 @@ const escaped = (node: TextNode, text: string) =>
     .replaceAll(/\{(?=\+\+|--|==)|(?:\+|-|=)(?=[-+=]\})/g, (sign) => `${sign}\\`)
 
 function codeOf(text: string): string {
-  const runs = text.match(/`+/g) ?? []
-  const fence = '`'.repeat(Math.max(0, ...runs.map(({ length }) => length)) + 1)
-  const isPadded = /`|^ .*[^ ].* $/s.test(text)
+  const runs = new Set<string>(text.match(/`+/g))
+  let fence = '`'
+  while (runs.has(fence)) fence += '`'
+  const isPadded = /^`|`$|^ .*[^ ].* $/s.test(text)
   return isPadded ? `${fence} ${text} ${fence}` : fence + text + fence
 }
 
