@@ -122,12 +122,25 @@ test('an Enter that comes before the agents are found chooses the first, and sen
   expect(owner.onSubmit).not.toHaveBeenCalled()
   await userEvent.keyboard('about @noon{Enter}')
   await expect.poll(() => owner.onSubmit.mock.calls).toEqual([['Ask @kestrel about @noon']])
+})
 
-  owner.set('')
-  await expect.element(field()).toHaveTextContent('')
-  await userEvent.keyboard('Ask @led{Enter}now, @noon{Enter}or never')
-  await expect.poll(() => owner.text()).toBe('Ask @ledger now, @noon or never')
-  expect(owner.onSubmit).toHaveBeenCalledOnce()
+test('what is written on before the agents are found stands behind the first, or behind the text', async () => {
+  let search = Promise.withResolvers<void>()
+  const owner = setUp({
+    async loadCommands(...query) {
+      await search.promise
+      return loadCommands(...query)
+    },
+  })
+  await userEvent.click(field())
+  await userEvent.keyboard('@led{Enter}nox{Backspace}w ')
+  search.resolve()
+  await expect.poll(() => owner.text()).toBe('@ledger now ')
+  search = Promise.withResolvers()
+  await userEvent.keyboard('@noon{Enter}or')
+  search.resolve()
+  await expect.poll(() => owner.text()).toBe('@ledger now @noon or')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
 test('a double click on a suggestion chooses it, and the person writes on', async () => {

@@ -8,6 +8,7 @@ import {
   COMMAND_PRIORITY_NORMAL,
   KEY_ARROW_DOWN_COMMAND,
   KEY_ARROW_UP_COMMAND,
+  KEY_BACKSPACE_COMMAND,
   KEY_ENTER_COMMAND,
   KEY_ESCAPE_COMMAND,
   KEY_TAB_COMMAND,
@@ -24,6 +25,7 @@ import type { MentionTrigger, TriggerPrefix, TriggerRules } from './trigger.ts'
 const menuKeys = [
   KEY_ARROW_DOWN_COMMAND,
   KEY_ARROW_UP_COMMAND,
+  KEY_BACKSPACE_COMMAND,
   KEY_ENTER_COMMAND,
   KEY_ESCAPE_COMMAND,
   KEY_TAB_COMMAND,
@@ -142,7 +144,10 @@ export function useMenuKeys({
   const onKey = useEffectEvent((event: KeyboardEvent | null): boolean => {
     if (!event || event.shiftKey || !open) return false
     const active = suggestions[activeIndex]
-    if (event.key === 'Escape') close()
+    if (event.key === 'Backspace') {
+      if (!writtenAhead.current) return false
+      writtenAhead.current = writtenAhead.current.slice(0, -1)
+    } else if (event.key === 'Escape') close()
     else if (!active && search === 'loading' && event.key === 'Enter' && !isSamePlace(enteredAhead.current, open)) {
       enteredAhead.current = open
       clearTimeout(enterTimer.current)
