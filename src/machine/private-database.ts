@@ -1,5 +1,5 @@
 import { chmodSync } from 'node:fs'
-import { chmod, lstat, mkdir, rm } from 'node:fs/promises'
+import { chmod, lstat, mkdir, truncate } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pause } from '#shared/clock.ts'
@@ -93,7 +93,8 @@ export async function openReplaceableDatabase(
     return await openPrivateDatabase(path, ...options)
   } catch (error) {
     if (!isDamaged(error)) throw error
-    await rm(path)
+    // In place: whoever was faster keeps the lock, which would go with the file.
+    await truncate(path)
     return openPrivateDatabase(path, ...options)
   }
 }
