@@ -23,16 +23,17 @@ test.each([
   ['linux', 'k', 'document', 'ctrlKey', 'command-menu'],
   ['linux', 'k', 'shell', 'ctrlKey', null],
   ['darwin', 'k', 'shell', 'metaKey', 'command-menu'],
-  ['linux', 'л KeyK', 'field', 'ctrlKey', 'command-menu'],
-  ['linux', 'נ KeyB', 'field', 'ctrlKey', 'toggle-sidebar'],
-  // A Latin layout with its letters in other places.
-  ['linux', 'k KeyV', 'field', 'ctrlKey', 'command-menu'],
-  ['linux', 't KeyK', 'field', 'ctrlKey', null],
+  // Keyboards of other scripts, and a Latin one with its letters in other places.
+  ['linux', 'k л KeyK', 'field', 'ctrlKey', 'command-menu'],
+  ['linux', 'b נ KeyB', 'field', 'ctrlKey', 'toggle-sidebar'],
+  ['linux', 'k k KeyV', 'field', 'ctrlKey', 'command-menu'],
+  ['linux', 't t KeyK', 'field', 'ctrlKey', null],
 ])('%s: %s in the %s with %s gives %s', (platform, pressed, target, modifiers, shortcut) => {
-  const [key, code] = pressed.split(' ')
+  const [letter, key = letter, code] = pressed.split(' ')
   const press = new KeyboardEvent('keydown', {
     key,
     code,
+    keyCode: letter!.toUpperCase().charCodeAt(0),
     bubbles: true,
     ...Object.fromEntries(modifiers.split(' ').map((modifier) => [modifier, true])),
   })

@@ -1,10 +1,8 @@
 import type { AppShortcut } from '#bridge/records.ts'
+import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import { composerLabel } from './conversation/composer-focus.ts'
 
-type KeyPress = Pick<
-  KeyboardEvent,
-  'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'repeat' | 'target'
->
+type KeyPress = Pick<KeyboardEvent, 'keyCode' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'repeat' | 'target'>
 
 /** Whether the press goes to an editor that has keys of its own, such as that of a document. */
 export function isRichTextTarget(target: EventTarget | null): boolean {
@@ -19,16 +17,12 @@ export function isRichTextTarget(target: EventTarget | null): boolean {
 const isForShell = ({ ctrlKey, target }: KeyPress): boolean =>
   ctrlKey && target instanceof Element && target.closest('.xterm') !== null
 
-/** What is on the key; where people write in another script, what the key has for Latin letters. */
-export const letterOf = ({ key, code }: Pick<KeyPress, 'key' | 'code'>): string =>
-  /^[!-~]$/.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
-
 export function shortcutFor(press: KeyPress, platform: string | undefined): AppShortcut | null {
   const { metaKey, ctrlKey, altKey, shiftKey, repeat } = press
   const hasPrimaryModifier = platform === 'darwin' ? metaKey && !ctrlKey : ctrlKey && !metaKey
   // A key that is held down would open and close things many times a second.
   if (!hasPrimaryModifier || altKey || shiftKey || repeat || isForShell(press)) return null
-  const letter = letterOf(press)
+  const letter = shortcutLetter(press)
   if (letter === 'K') return 'command-menu'
   return letter === 'B' && !isRichTextTarget(press.target) ? 'toggle-sidebar' : null
 }

@@ -10,6 +10,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Text } from '#ui/base/kit/text.tsx'
@@ -171,7 +172,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
   }, [surface, canComment, draft, setDraft])
   const closeDraft = useCallback(() => setDraft(null), [setDraft])
   const handleKey = (event: KeyboardEvent) => {
-    if (event.code === 'KeyM' && event.altKey && (event.ctrlKey || event.metaKey)) {
+    if (shortcutLetter(event) === 'M' && event.altKey && (event.ctrlKey || event.metaKey)) {
       event.preventDefault()
       startComment()
     }

@@ -53,7 +53,9 @@ test('nobody is asked about text that could be saved after all', async () => {
   await userEvent.click(page.getByRole('button', { name: 'Close document' }))
   const question = page.getByText('Close without saving?')
   await expect.element(question).toBeVisible()
-  await userEvent.keyboard('{Control>}s{/Control}')
+  // On a Dvorak keyboard.
+  const press = { key: 's', code: 'Semicolon', keyCode: 83, ctrlKey: true, bubbles: true }
+  document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', press))
   await expect.element(question).not.toBeInTheDocument()
 })
 

@@ -8,6 +8,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { shortcutLetter } from '#shared/page-stream/keys.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { DocumentEditor, type DocumentEditorHandle } from '../editor/document-editor.tsx'
@@ -118,7 +119,7 @@ export function DocumentFrame({ document, readOnlyNote, agentMark, onGuard, ...p
     editor.current?.focus()
   }
   const save = (event: KeyboardEvent) => {
-    if (event.code !== 'KeyS' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
+    if (shortcutLetter(event) !== 'S' || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
     event.preventDefault()
     // Also what was refused before.
     void saver.retry()
