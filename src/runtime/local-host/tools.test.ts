@@ -175,16 +175,17 @@ test('no redirect leads a sign-in to where others could read it', async () => {
   const asked: string[] = []
   const server = createHttpServer((request, response) => {
     asked.push(`${request.method} ${request.url}`)
-    const isElsewhere = request.url === '/elsewhere'
-    response.writeHead(isElsewhere ? 200 : 307, { location: `http://0.0.0.0:${port}/elsewhere` }).end()
+    const leadsTo = { '/moved': '/here', '/token': `http://0.0.0.0:${port}/here` }[request.url!]
+    response.writeHead(leadsTo ? 307 : 200, leadsTo ? { location: leadsTo } : {}).end()
   }).listen(0)
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
-  const address = `http://127.0.0.1:${port}/token`
-  await expect(secureFetch(address)).rejects.toThrow('not protected')
-  await expect(secureFetch(address, { method: 'POST', body: 'refresh_token=1' })).rejects.toThrow('fetch failed')
-  expect(asked).toEqual(['GET /token', 'GET /elsewhere', 'POST /token'])
+  const ask = (path: string, init?: RequestInit) => secureFetch(`http://127.0.0.1:${port}${path}`, init)
+  expect((await ask('/moved')).status).toBe(200)
+  await expect(ask('/token')).rejects.toThrow('not protected')
+  await expect(ask('/token', { method: 'POST', body: 'refresh_token=1' })).rejects.toThrow('leads elsewhere')
+  expect(asked).toEqual(['GET /moved', 'GET /here', 'GET /token', 'POST /token'])
 })
 
 test('a sign-in ends at any moment, also while its server keeps silent', async () => {

@@ -45,15 +45,16 @@ export function isProtected(address: string | URL): boolean {
   return protocol === 'https:' || isLoopbackHost(hostname)
 }
 
-export async function secureFetch(input: string | URL, init?: RequestInit): Promise<Response> {
-  const check = (address: string | URL) => {
-    if (!isProtected(address)) throw new Error('This sign-in is not protected')
-  }
-  check(input)
-  // What is sent would be elsewhere before we can look where that is.
-  const response = await fetch(input, { ...init, redirect: init?.body ? 'error' : 'follow' })
-  if (response.redirected) check(response.url)
-  return limited(response)
+/** Looks where a redirect leads before it goes there: whoever reads one on the way could lead the sign-in to themselves. */
+export async function secureFetch(input: string | URL, init?: RequestInit, mostRedirects = 10): Promise<Response> {
+  if (!isProtected(input)) throw new Error('This sign-in is not protected')
+  const response = await fetch(input, { ...init, redirect: 'manual' })
+  const next = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+  if (next === null) return limited(response)
+  await response.body?.cancel()
+  // What is sent is for this address alone.
+  if (init?.body || mostRedirects === 0) throw new Error('This sign-in leads elsewhere')
+  return secureFetch(new URL(next, input), init, mostRedirects - 1)
 }
 
 export type SignInStore = ReturnType<typeof createSignInStore>
