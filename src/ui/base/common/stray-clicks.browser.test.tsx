@@ -38,6 +38,21 @@ test('whoever goes on clicking removes one thing after the other in the same pla
   await expect.element(page.getByRole('button')).toHaveTextContent('Remove three')
 })
 
+function Pauses() {
+  const [pause, setPause] = useState(1)
+  return (
+    <button key={pause} onClick={() => setPause(pause + 1)}>
+      Approve {pause}
+    </button>
+  )
+}
+
+test('slow hands approve nothing with a double click that they have not seen', async () => {
+  render(<Pauses />)
+  await page.getByRole('button').dblClick({ delay: 1100 })
+  await expect.element(page.getByRole('button')).toHaveTextContent('Approve 2')
+})
+
 function Cards() {
   const [card, setCard] = useState(1)
   return (

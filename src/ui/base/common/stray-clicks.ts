@@ -13,19 +13,20 @@ type Pressed = Element | null | undefined
 
 const isToggle = (element: Pressed) => (element?.ariaExpanded ?? element?.ariaPressed) != null
 
-/** Whether the second of two quick presses was not meant for what it meets. `count` says how many there were so far. */
-function isStrayPress(first: Pressed, second: Pressed, count: number): boolean {
+/** Whether the second of two presses was not meant for what it meets. `count` says how many there were so far. */
+function isStrayPress(first: Pressed, second: Pressed, count: number, isQuick: boolean): boolean {
   const areBoth = (kind: string) => Boolean(first?.closest(kind) && second?.closest(kind))
   // A field may be another one once it has the focus.
   if (first === undefined || areBoth(textField) || areBoth(repeatable)) return false
-  if (first === second) return isToggle(second)
-  return count === 2 || !areBoth(oneByOne)
+  if (first === second) return isQuick && isToggle(second)
+  // Slow hands need longer for a double click than quick ones for the next thing of a series.
+  return areBoth(oneByOne) ? isQuick && count === 2 : isQuick || count === 2
 }
 
 /**
  * The second press of a double click counts only where the first one has landed. What has come to that place since was
  * not meant: the next row of a list, a dialog and the buttons in it, or what lies behind one that has closed. Nor does it
- * take back what the first one has opened or switched on. Whoever takes more than `quickMs` has seen what is there.
+ * take back what the first one has opened or switched on. Whoever goes on after more than `quickMs` has seen what is there.
  */
 export function dropStrayClicks(quickMs = 300): void {
   let before: Pressed = null
@@ -53,7 +54,7 @@ export function dropStrayClicks(quickMs = 300): void {
   addEventListener(
     'mousedown',
     (event) => {
-      isStray = isQuick && event.detail > 1 && isStrayPress(before, pressed, event.detail)
+      isStray = event.detail > 1 && isStrayPress(before, pressed, event.detail, isQuick)
       if (!isStray) return
       pressed = before
       drop(event)
