@@ -79,6 +79,7 @@ function ProjectFoldersEditor({ client, onClose }: { client: LocalAgentClient; o
                   size="compact"
                   aria-label={`Remove ${folder}`}
                   disabled={pending}
+                  data-one-by-one
                   onClick={() => control.replace(folders.filter((each) => each !== folder))}
                 >
                   Remove

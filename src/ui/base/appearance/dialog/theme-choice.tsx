@@ -45,6 +45,7 @@ export function ThemeChoice() {
                   size="compact-xs"
                   icon={Trash2}
                   label={`Delete ${theme.name}`}
+                  data-one-by-one
                   onClick={({ currentTarget: { parentElement: tile } }) => {
                     // The keyboard stays where it was, for whoever clears out several.
                     const neighbour = tile?.nextElementSibling ?? tile?.previousElementSibling
