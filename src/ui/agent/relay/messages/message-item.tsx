@@ -1,5 +1,6 @@
 import { counted } from '#ui/base/common/counted.ts'
 import { saveFile } from '#ui/base/common/save-file.ts'
+import { formatDateAndClock } from '#ui/base/common/times.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { FailureText, Text } from '#ui/base/kit/text.tsx'
@@ -22,7 +23,7 @@ export function RelayMessageItem({ message, nameOf, onReplies }: RelayMessageIte
           {nameOf(agent_name)}
         </Text>
         <Text size="sm" tone="subtle" className="shrink-0">
-          {new Date(created_at).toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' })}
+          {formatDateAndClock(created_at)}
         </Text>
       </div>
       <Text as="p" dir="auto" breakWords className="whitespace-pre-wrap">
