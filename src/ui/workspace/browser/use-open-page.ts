@@ -5,16 +5,19 @@ import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { openLink } from '../conversation/failures.ts'
 import { useBrowserAside } from './browser-context.ts'
 
-/** Opens web pages beside the conversation, and everything else outside. */
-export function useOpenPage(): (address: string) => void {
+/**
+ * Opens web pages beside the conversation, and everything else outside. `localThreadId`: of an agent of this computer that
+ * may use the pages.
+ */
+export function useOpenPage(localThreadId?: string | null): (address: string) => void {
   const { workspace } = useWorkspace()
   const aside = useBrowserAside()
   return useCallback(
     (address) => {
       const url = pageBridge.browser ? normalizeWebUrl(address) : null
-      if (url) aside.open('link', { location: 'local', url })
+      if (url) aside.open('link', { location: 'local', url }, localThreadId)
       else openLink(workspace, address)
     },
-    [workspace, aside],
+    [workspace, aside, localThreadId],
   )
 }

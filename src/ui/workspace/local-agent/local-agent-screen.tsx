@@ -1,23 +1,20 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
-import { normalizeWebUrl } from '#shared/web-address.ts'
 import { LocalConversation } from '#ui/agent/local/conversation/local-conversation.tsx'
 import { LocalConversationCreateDialog } from '#ui/agent/local/new-conversation.tsx'
-import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import { isPageSeen } from '#ui/base/common/page-attention.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
 import type { NewLocalConversation } from '#ui/state/local-agents/conversations-store.ts'
-import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { useShell } from '#ui/state/workspace-context.ts'
 import { BesideActivity } from '../activity/conversation-activity.tsx'
-import { useBrowserAside } from '../browser/browser-context.ts'
+import { useOpenPage } from '../browser/use-open-page.ts'
 import { conversationTabId } from '../chrome/conversation-tab-strip.tsx'
 import { focusComposer } from '../conversation/composer-focus.ts'
 import { ConversationNotice } from '../conversation/notice.tsx'
-import { openLink } from '../conversation/failures.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { type LocalAgentsState, useLocalAgents } from './local-agents.ts'
 import { LocalHeader, tabsOf } from './local-header.tsx'
@@ -65,7 +62,7 @@ function AgentScreen({ local, agent }: { local: LocalAgentsState; agent: LocalAg
   const selected = list.find(({ id }) => id === selectedId)
   // Only OpenClaw knows how to use a page.
   const browsingThreadId = selected?.runtime.kind === 'openclaw' ? selected.id : null
-  const openPage = useOpenLocalPage(browsingThreadId)
+  const openPage = useOpenPage(browsingThreadId)
   const tabs = tabsOf(list, agent.name)
 
   const showDialog = (isOpen: boolean) => {
@@ -146,17 +143,3 @@ const NoConversation = ({ isCreating, onCreate }: { isCreating: boolean; onCreat
     }
   />
 )
-
-/** Opens web pages beside the conversation, and everything else outside. */
-function useOpenLocalPage(threadId: string | null): (address: string) => void {
-  const { workspace } = useWorkspace()
-  const aside = useBrowserAside()
-  return useCallback(
-    (address) => {
-      const url = pageBridge.browser ? normalizeWebUrl(address) : null
-      if (url) aside.open('link', { location: 'local', url }, threadId)
-      else openLink(workspace, address)
-    },
-    [workspace, aside, threadId],
-  )
-}
