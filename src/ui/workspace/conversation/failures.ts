@@ -21,25 +21,3 @@ export function openLink(workspace: WorkspaceController, url: string): void {
     .openExternal?.(url)
     .catch((error: unknown) => lastFailure.set({ scope, message: errorText(error, 'The link could not be opened.') }))
 }
-
-const textLeftBehind = 'The result was not brought back. Open its thread to try again.'
-
-/** Goes from a thread to another conversation of its agent, with a text for the composer there. */
-export async function leaveThread(
-  workspace: WorkspaceController,
-  conversationId: string,
-  text?: string,
-): Promise<void> {
-  const scope = conversationScopeKey({ ...workspace.getShellSnapshot(), conversationId })
-  lastFailure.set(null)
-  try {
-    await workspace.selectConversation(conversationId, text)
-  } catch (error) {
-    const snapshot = workspace.getShellSnapshot()
-    const isElsewhere = conversationScopeKey(snapshot) !== scope
-    // Whoever has opened something else meanwhile misses only the text, on the way back here.
-    const message = isElsewhere ? text && textLeftBehind : errorText(error, 'Thread could not be opened.')
-    // What is wrong with the conversation itself is told already.
-    if (message && message !== snapshot.error) lastFailure.set({ scope, message })
-  }
-}

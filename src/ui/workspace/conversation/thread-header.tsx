@@ -1,13 +1,15 @@
 import { useState } from 'react'
+import { errorText } from '#shared/api-error.ts'
 import { isBlank } from '#shared/checks.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { ConversationThread } from '#ui/state/conversation/types.ts'
-import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
+import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { conversationScopeKey } from '../scope.ts'
 import { focusComposer } from './composer-focus.ts'
-import { leaveThread } from './failures.ts'
+import { lastFailure } from './failures.ts'
 import { useThreadTitle } from './thread-title.ts'
 
 export interface ThreadHeaderProps {
@@ -64,6 +66,24 @@ export function ThreadHeader({ thread, parentTitle, onOpen, onBack, result }: Th
 function resultOf({ conversation }: WorkspaceSnapshot): string | null {
   if (!conversation || conversation.active) return null
   return conversation.messages.findLast(({ role, text }) => role === 'assistant' && !isBlank(text))?.text ?? null
+}
+
+const textLeftBehind = 'The result was not brought back. Open its thread to try again.'
+
+/** Goes from a thread to another conversation of its agent, with a text for the composer there. */
+async function leaveThread(workspace: WorkspaceController, conversationId: string, text?: string): Promise<void> {
+  const scope = conversationScopeKey({ ...workspace.getShellSnapshot(), conversationId })
+  lastFailure.set(null)
+  try {
+    await workspace.selectConversation(conversationId, text)
+  } catch (error) {
+    const snapshot = workspace.getShellSnapshot()
+    const isElsewhere = conversationScopeKey(snapshot) !== scope
+    // Whoever has opened something else meanwhile misses only the text, on the way back here.
+    const message = isElsewhere ? text && textLeftBehind : errorText(error, 'Thread could not be opened.')
+    // What is wrong with the conversation itself is told already.
+    if (message && message !== snapshot.error) lastFailure.set({ scope, message })
+  }
 }
 
 export function WorkspaceThreadHeader({ organizationId, agentId }: { organizationId: string; agentId: string }) {
