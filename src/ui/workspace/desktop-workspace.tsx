@@ -1,5 +1,6 @@
 import { type ComponentProps, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { DesktopBridge } from '#bridge/operations.ts'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
@@ -18,16 +19,15 @@ import { centreViewOf } from './centre-view.ts'
 import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
 import { useBorrowedWidth } from './chrome/use-borrowed-width.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
-import { focusComposer } from './conversation/composer-focus.ts'
 import { ConversationSection } from './conversation/conversation-section.tsx'
 import { useUncoverConversation } from './conversation/use-show-conversation.ts'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
 import { documentScopeKey, sessionKey } from './scope.ts'
+import { besideSidePanel, SidePanelPane } from './side-panel-pane.tsx'
 import { sidePanelStore } from './side-panel/memory.ts'
 import { createSidePanel } from './side-panel/side-panel.ts'
 import { SidePanelProvider, useSidePanelView } from './side-panel/side-panel-context.ts'
-import { besideSidePanel, SidePanelPane } from './side-panel/side-panel-pane.tsx'
 import { workspaceScreens } from './screens.ts'
 import { closeStore } from './store/close-store.ts'
 import { isAnswerAwaited, useAppShortcuts } from './use-app-shortcuts.ts'
@@ -40,7 +40,7 @@ export interface DesktopWorkspaceProps {
   titleBarSlot?: Element | null
 }
 
-const AgentHost = lateComponent(async () => (await import('./side-panel/agent-host.tsx')).AgentHost)
+const AgentHost = lateComponent(async () => (await import('./conversation/agent-host.tsx')).AgentHost)
 
 /** The first view does without them, and comes sooner. */
 const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'), { isFirst: true })

@@ -1,6 +1,6 @@
 import type { AppShortcut } from '#bridge/records.ts'
 import { shortcutLetter } from '#shared/page-stream/keys.ts'
-import { composerLabel } from './conversation/composer-focus.ts'
+import { composerLabel } from '#ui/conversation/composer/composer-focus.ts'
 
 type KeyPress = Pick<KeyboardEvent, 'keyCode' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'repeat' | 'target'>
 

@@ -1,8 +1,7 @@
 import { useMemo } from 'react'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
-import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
-import { useOpenLink } from '../side-panel/document-links.ts'
+import { useOpenLink } from '../browser/document-links.ts'
 import { openSubagent } from '../side-panel/open-threads.ts'
 import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
@@ -10,6 +9,7 @@ import { ActivityFrame, type ActivityFrameProps } from './activity-frame.tsx'
 import { ActivityPanel, type ActivityPanelProps } from './activity-panel.tsx'
 import type { ActivityThread } from './activity-records.ts'
 import type { ActivityScope } from './read-activity.ts'
+import type { SubagentActivity } from './subagent-tracker.ts'
 import { useActivitySnapshot } from './use-activity-snapshot.ts'
 
 export interface AgentActivityPopoverProps

@@ -7,12 +7,12 @@ import type { AgentSummary } from '#ui/state/api/records.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserState } from '../browser/browser-context.ts'
-import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
 import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel, useSidePanelView } from '../side-panel/side-panel-context.ts'
 import type { ActivityFrameProps } from './activity-frame.tsx'
 import type { ActivityView } from './activity-panel.tsx'
 import { setActivityPinned, useActivityPin } from './activity-pin.ts'
+import { useSubagentActivityOf } from './use-subagents.ts'
 
 const Popover = lateComponent(async () => (await import('./activity-popover.tsx')).AgentActivityPopover)
 

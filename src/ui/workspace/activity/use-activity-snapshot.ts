@@ -4,9 +4,9 @@ import { isAccessLost } from '#shared/api-error.ts'
 import { workspaceViewKey } from '#shared/keys.ts'
 import { isPageSeen, onAttentionChange } from '#ui/base/common/page-attention.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
-import type { SubagentActivity } from '../conversation/subagent-tracker.ts'
 import { type ActivitySnapshot, activityThreads, pullRequestsPage } from './activity-records.ts'
 import { type ActivityScope, knownExtras, readExtras, readPullRequests } from './read-activity.ts'
+import type { SubagentActivity } from './subagent-tracker.ts'
 
 /** The threads as they are now; where that is unknown, as they were last. */
 export function activityThreadsOf(

@@ -1,11 +1,11 @@
 import { isWebUrl } from '#shared/checks.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { TeamApp } from '#ui/state/api/records.ts'
 import type { WorkspaceAccess } from '#ui/state/workspace-context.ts'
 import type { BrowserAside } from '../browser/browser-aside.ts'
-import { focusComposer } from '../conversation/composer-focus.ts'
-import { openLink } from '../conversation/failures.ts'
+import { openLink } from '../browser/open-outside.ts'
 
 const updateMs = 8000
 

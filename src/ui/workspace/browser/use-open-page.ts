@@ -2,8 +2,8 @@ import { useCallback } from 'react'
 import { normalizeWebUrl } from '#shared/web-address.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
-import { openLink } from '../conversation/failures.ts'
 import { useBrowserAside } from './browser-context.ts'
+import { openLink } from './open-outside.ts'
 
 /**
  * Opens web pages beside the conversation, and everything else outside. `localThreadId`: of an agent of this computer that

@@ -1,12 +1,12 @@
 import { type KeyboardEvent, memo, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
+import { Keycaps } from '#ui/base/kit/keycaps.tsx'
 import { WrittenText } from '#ui/base/kit/written-text.tsx'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Input } from '#ui/base/kit/input.tsx'
 import { Text, VisuallyHidden } from '#ui/base/kit/text.tsx'
 import type { CommandGroup, CommandItem } from './commands.ts'
-import { Keycaps } from './keycaps.tsx'
 import { filterCommandGroups, firstItems } from './matching.ts'
 
 export interface CommandListProps {

@@ -1,6 +1,7 @@
 import { type Ref, useMemo, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { ConversationModelPicker } from '#ui/agent/models/conversation-model-picker.tsx'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { createAttachmentUploader } from '#ui/conversation/composer/uploads/attachment-uploader.ts'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
 import { lateCode } from '#ui/base/common/late-code.ts'
@@ -16,16 +17,15 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import type { WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { isStopCommand } from '#ui/state/delivery/composer-rules.ts'
 import { useComposerState, useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { ConversationNotice } from '../chrome/conversation-notice.tsx'
 import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
-import { focusComposer } from './composer-focus.ts'
-import { ConversationNotice } from './notice.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 const useExecutionChip = lateCode(() => import('#ui/agent/threads/thread/execution-chip.tsx'), { isOptional: true })
 
-const AgentHost = lateComponent(async () => (await import('../side-panel/agent-host.tsx')).AgentHost, { isRare: true })
+const AgentHost = lateComponent(async () => (await import('./agent-host.tsx')).AgentHost, { isRare: true })
 
 const AvatarDialog = lateComponent(
   async () => (await import('#ui/agent/settings/avatar/avatar-dialog.tsx')).AvatarDialog,

@@ -2,6 +2,7 @@ import { type Ref, useRef, useState } from 'react'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -13,6 +14,7 @@ import { LoadingConversation } from '#ui/conversation/transcript/view/empty-conv
 import { Text } from '#ui/base/kit/text.tsx'
 import type { HostedCodexThread, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { BesideActivity, ConversationActivity } from '../activity/conversation-activity.tsx'
+import { useFocusedSubagents } from '../activity/use-subagents.ts'
 import { BrowserButton } from '../browser/browser-button.tsx'
 import { ConversationHeader } from '../chrome/conversation-header.tsx'
 import { ConversationStatusTitle } from '../chrome/conversation-status-title.tsx'
@@ -26,21 +28,17 @@ import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { ComputerGettingReady } from './agent-starting.tsx'
 import { ConversationComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
-import { focusComposer } from './composer-focus.ts'
 import { NewThreadButton } from './new-thread-button.tsx'
 import { OpenConversation } from './open-conversation.tsx'
 import { showConversation } from './show-conversation.ts'
 import { WorkspaceThreadHeader } from './thread-header.tsx'
 import { useSelectedAgent } from './use-selected-agent.ts'
-import { useFocusedSubagents } from './use-subagents.ts'
 
 const HostedTabs = lateComponent(async () => (await import('../hosted-codex/hosted-codex-tabs.tsx')).HostedCodexTabs)
 const HostedPane = lateComponent(async () => (await import('../hosted-codex/hosted-codex-pane.tsx')).HostedCodexPane)
 const NoAgent = lateComponent(async () => (await import('./no-agent.tsx')).NoAgent)
 
-const Threads = lateComponent(
-  async () => (await import('../threads-menu/conversation-threads.tsx')).ConversationThreads,
-)
+const Threads = lateComponent(async () => (await import('../activity/conversation-threads.tsx')).ConversationThreads)
 
 /** The conversation with the selected agent, or what stands in its place. */
 export function ConversationSection() {

@@ -1,10 +1,10 @@
 import { useCallback } from 'react'
 import { AgentAvatar, agentColour } from '#ui/base/avatars/agent-avatar.tsx'
 import { AgentConversationPane } from '#ui/agent/threads/agent-conversation-pane.tsx'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { useOpenLink } from '../side-panel/document-links.ts'
-import { focusComposer } from './composer-focus.ts'
 import { focusNow } from '#ui/base/common/focus-when-ready.ts'
+import { useOpenLink } from '../browser/document-links.ts'
 import { useShowConversation } from './use-show-conversation.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 

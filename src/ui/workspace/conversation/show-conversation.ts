@@ -1,7 +1,7 @@
 import { mainConversation } from '#shared/keys.ts'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { SelectAgentOptions, WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { centreViewOf } from '../centre-view.ts'
-import { focusComposer } from './composer-focus.ts'
 
 /** What is wrong with the open conversation. */
 export const conversationError = ({ error, conversation }: WorkspaceSnapshot): string | null =>

@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { focusComposer } from './composer-focus.ts'
 
 const ConversationUsagePanel = lazy(async () => ({
   default: (await import('#ui/agent/settings/usage/conversation-usage-panel.tsx')).ConversationUsagePanel,

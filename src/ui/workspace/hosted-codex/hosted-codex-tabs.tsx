@@ -1,9 +1,9 @@
 import { type Ref, useMemo } from 'react'
 import { type LocalConversationRecord, readLocalConversation } from '#shared/local-agents/records.ts'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { HostedCodexThread } from '#ui/state/controller/types.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { ConversationTabStrip } from '../chrome/conversation-tab-strip.tsx'
-import { focusComposer } from '../conversation/composer-focus.ts'
 
 export const hostedPanelId = (orletId: string) => `hosted-codex-${orletId}`
 

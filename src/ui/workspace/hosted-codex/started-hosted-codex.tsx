@@ -6,9 +6,9 @@ import { LocalConversationCreateDialog } from '#ui/agent/local/new-conversation.
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { createHostedCodexClients, type HostedCodexBridge } from '#ui/state/local-agents/hosted-codex.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { focusComposer } from '../conversation/composer-focus.ts'
 import { hostedCodex, type HostedCodexState, useHostedCodex } from './hosted-codex.ts'
 
 const refreshMs = 1_500

@@ -6,7 +6,7 @@ import { minuteClock } from '#ui/base/common/minute-clock.ts'
 import type { AgentSummary } from '#ui/state/api/records.ts'
 import { followRows } from '#ui/state/cache/follow-rows.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
-import type { SubagentSnapshot } from '../conversation/subagent-tracker.ts'
+import type { SubagentSnapshot } from '../activity/subagent-tracker.ts'
 import type { AttentionItem } from './attention.ts'
 import {
   type AttentionDigest,

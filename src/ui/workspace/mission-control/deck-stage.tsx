@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
+import { Keycap } from '#ui/base/kit/keycaps.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
-import { Keycap } from '../command-menu/keycaps.tsx'
 import { type AttentionItem, bucketLabels } from './attention.ts'
 import { TriageCard, type TriageCardProps } from './triage-card.tsx'
 

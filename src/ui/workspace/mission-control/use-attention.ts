@@ -1,7 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
-import { subagentTrackerFor } from '../conversation/shared-subagent-tracker.ts'
+import { subagentTrackerFor } from '../activity/shared-subagent-tracker.ts'
 import { sessionKey, workspaceKey } from '../scope.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { type AttentionSnapshot, type AttentionSource, createAttentionSource } from './attention-source.ts'

@@ -11,7 +11,7 @@ import { useAgentsControllingComputer } from './live-marks.ts'
 import { nameMatcher } from './matching.ts'
 import { RosterSortable } from './sortable-roster.tsx'
 
-const useLocalList = lateCode(() => import('../local-agent/roster-list.tsx'))
+const useLocalList = lateCode(() => import('./local-roster.tsx'))
 
 export interface AgentRosterProps {
   /** Null before the workspace is there; then no agents of the organization are listed. */

@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { onlyOnePane, paneElementIds } from '../chrome/pane-limits.ts'
-import { composerField } from '../conversation/composer-focus.ts'
 import { focusWhenReady, shownElement } from '#ui/base/common/focus-when-ready.ts'
+import { composerField } from '#ui/conversation/composer/composer-focus.ts'
 import { useSidePanel } from './side-panel-context.ts'
 
 export const isNarrowWindow = () => matchMedia(onlyOnePane).matches

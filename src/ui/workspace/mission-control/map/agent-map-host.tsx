@@ -1,7 +1,7 @@
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { mainConversation, workspaceViewKey } from '#shared/keys.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { useSubagentActivity } from '../../conversation/use-subagents.ts'
+import { useSubagentActivity } from '../../activity/use-subagents.ts'
 import type { AttentionDigest } from '../digest.ts'
 import { useMission } from '../mission-context.ts'
 import { AgentMap } from './agent-map.tsx'

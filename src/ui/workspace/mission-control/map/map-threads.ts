@@ -2,7 +2,7 @@ import { isObject } from '#shared/checks.ts'
 import { mainConversation } from '#shared/keys.ts'
 import type { AgentThread, AgentThreadsPage } from '#ui/state/api/clients/threads.ts'
 import type { Subagent } from '#ui/state/api/clients/workspace.ts'
-import type { SubagentActivity } from '../../conversation/subagent-tracker.ts'
+import type { SubagentActivity } from '../../activity/subagent-tracker.ts'
 
 export const threadStates = ['needs', 'failed', 'working', 'queued', 'waiting', 'done'] as const
 export type ThreadState = (typeof threadStates)[number]

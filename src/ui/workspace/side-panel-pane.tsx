@@ -4,19 +4,19 @@ import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { keepsPaneOpen, typedTextProps } from '#ui/base/common/typed-text.ts'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
-import { onlyOnePane, paneElementIds } from '../chrome/pane-limits.ts'
-import { PaneResizeHandle } from '../chrome/pane-resize-handle.tsx'
-import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
-import { useMediaQuery } from '../chrome/use-media-query.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { shownLocalAgentId, sidePanelKey } from '../scope.ts'
-import { sidePanelStore } from './memory.ts'
-import { useSidePanel, useSidePanelView } from './side-panel-context.ts'
-import { useClosePanel } from './use-close-panel.ts'
+import { onlyOnePane, paneElementIds } from './chrome/pane-limits.ts'
+import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
+import { useMediaQuery } from './chrome/use-media-query.ts'
+import { useSelectedAgent } from './conversation/use-selected-agent.ts'
+import { shownLocalAgentId, sidePanelKey } from './scope.ts'
+import { sidePanelStore } from './side-panel/memory.ts'
+import { useSidePanel, useSidePanelView } from './side-panel/side-panel-context.ts'
+import { useClosePanel } from './side-panel/use-close-panel.ts'
 
-const AgentPanel = lateComponent(async () => (await import('./agent-panel.tsx')).AgentPanel)
+const AgentPanel = lateComponent(async () => (await import('./conversation/agent-panel.tsx')).AgentPanel)
 
-const LocalAgentPanel = lateComponent(async () => (await import('../local-agent/local-panel.tsx')).LocalAgentPanel, {
+const LocalAgentPanel = lateComponent(async () => (await import('./local-agent/local-panel.tsx')).LocalAgentPanel, {
   isRare: true,
 })
 

@@ -1,5 +1,5 @@
-import { canCreateAgents } from '#ui/agent/creation/can-create.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
+import { canCreateAgents } from './can-create.ts'
 
 /** Opens the creation. Undefined while the person can create nothing. */
 export function useCreate(): (() => void) | undefined {

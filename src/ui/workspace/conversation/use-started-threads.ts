@@ -3,7 +3,7 @@ import { threadRequest } from '#ui/agent/threads/thread-requests.ts'
 import { keepsPaneOpen } from '#ui/base/common/typed-text.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
 import { paneElementIds } from '../chrome/pane-limits.ts'
-import { useSidePanel } from './side-panel-context.ts'
+import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { followStartedThreads } from './started-threads.ts'
 
 /** A dialog, a form or a menu, which would go together with the view that it was opened from. */

@@ -1,6 +1,6 @@
 import { AgentInspector, type AgentInspectorProps } from '#ui/agent/inspector/agent-inspector.tsx'
-import { useSelectedAgent } from '../conversation/use-selected-agent.ts'
 import { AgentHost } from './agent-host.tsx'
+import { useSelectedAgent } from './use-selected-agent.ts'
 import { useStartedThreads } from './use-started-threads.ts'
 
 /** The side panel of the selected hosted agent. */

@@ -2,10 +2,10 @@ import { useCallback, useRef } from 'react'
 import { type ArtefactLink, parseArtefactLink } from '#shared/web/artefact-link.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace, type WorkspaceAccess } from '#ui/state/workspace-context.ts'
-import { useOpenPage } from '../browser/use-open-page.ts'
 import { documentScopeKey } from '../scope.ts'
-import type { SidePanel } from './side-panel.ts'
-import { useSidePanel } from './side-panel-context.ts'
+import { useSidePanel } from '../side-panel/side-panel-context.ts'
+import type { SidePanel } from '../side-panel/side-panel.ts'
+import { useOpenPage } from './use-open-page.ts'
 
 async function openDocumentLink(
   access: WorkspaceAccess,

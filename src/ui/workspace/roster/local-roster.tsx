@@ -3,12 +3,12 @@ import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useShell } from '#ui/state/workspace-context.ts'
-import { leaveRow } from '../roster/leave-row.ts'
-import { compareLocalAgents } from '../roster/local-agents.ts'
-import { AgentRosterRow } from '../roster/roster-row.tsx'
-import { RosterSortable } from '../roster/sortable-roster.tsx'
+import { useLocalAgents } from '../local-agent/local-agents.ts'
 import { shownLocalAgentId } from '../scope.ts'
-import { useLocalAgents } from './local-agents.ts'
+import { leaveRow } from './leave-row.ts'
+import { compareLocalAgents } from './local-agents.ts'
+import { AgentRosterRow } from './roster-row.tsx'
+import { RosterSortable } from './sortable-roster.tsx'
 
 /** Stands for them when they could not be read, or some of them were lost. */
 export function LocalRosterFailure() {

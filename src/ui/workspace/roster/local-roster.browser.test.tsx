@@ -13,9 +13,9 @@ async function request(method: string) {
 }
 globalThis.quillmar = { localAgents: { request }, browseLocalAgentFolder() {} } as unknown as DesktopBridge
 const { WorkspaceProvider } = await import('#ui/state/workspace-context.ts')
-const { LocalRosterFailure } = await import('./roster-list.tsx')
-const { localAgents } = await import('./local-agents.ts')
-const { StartedLocalAgents } = await import('./started-local-agents.tsx')
+const { LocalRosterFailure } = await import('./local-roster.tsx')
+const { localAgents } = await import('../local-agent/local-agents.ts')
+const { StartedLocalAgents } = await import('../local-agent/started-local-agents.tsx')
 
 test('agents that cannot be read are explained, and come once their host is back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -1,11 +1,11 @@
 import { workspaceViewKey } from '#shared/keys.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useRow } from '#ui/state/cache/use-collection.ts'
-import { useSubagentActivityOf } from '../conversation/use-subagents.ts'
 import { openSubagent } from '../side-panel/open-threads.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { threadRecords } from './open-rows.ts'
 import { ThreadsMenu } from './threads-menu.tsx'
+import { useSubagentActivityOf } from './use-subagents.ts'
 
 export interface ConversationThreadsProps {
   data: WorkspaceCache
