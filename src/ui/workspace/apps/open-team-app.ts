@@ -5,7 +5,7 @@ import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { TeamApp } from '#ui/state/api/records.ts'
 import type { WorkspaceAccess } from '#ui/state/workspace-context.ts'
 import type { BrowserAside } from '../browser/browser-aside.ts'
-import { openLink } from '../browser/open-outside.ts'
+import { openOutside } from '../browser/open-outside.ts'
 
 const updateMs = 8000
 
@@ -18,7 +18,7 @@ export async function openTeamApp({ workspace, api }: WorkspaceAccess, aside: Br
   api
     .teamAppOpened({ organizationId, siteId, view: authorId === undefined ? 'external' : 'frame' })
     .catch(() => undefined)
-  if (authorId === undefined) return openLink(workspace, url)
+  if (authorId === undefined) return openOutside(workspace, url)
 
   await workspace.selectAgent(authorId, { conversationId: app.conversation_id ?? mainConversation })
   const { page, session } = workspace.getShellSnapshot()

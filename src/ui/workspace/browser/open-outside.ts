@@ -14,7 +14,7 @@ interface Failure {
 export const lastFailure = createSnapshotStore<Failure | null>(null)
 
 /** Opens an address in the person's browser. */
-export function openLink(workspace: WorkspaceController, url: string): void {
+export function openOutside(workspace: WorkspaceController, url: string): void {
   const scope = conversationScopeKey(workspace.getShellSnapshot())
   lastFailure.set(null)
   pageBridge

@@ -3,7 +3,7 @@ import { normalizeWebUrl } from '#shared/web-address.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { useBrowserAside } from './browser-context.ts'
-import { openLink } from './open-outside.ts'
+import { openOutside } from './open-outside.ts'
 
 /**
  * Opens web pages beside the conversation, and everything else outside. `localThreadId`: of an agent of this computer that
@@ -16,7 +16,7 @@ export function useOpenPage(localThreadId?: string | null): (address: string) =>
     (address) => {
       const url = pageBridge.browser ? normalizeWebUrl(address) : null
       if (url) aside.open('link', { location: 'local', url }, localThreadId)
-      else openLink(workspace, address)
+      else openOutside(workspace, address)
     },
     [workspace, aside, localThreadId],
   )

@@ -7,7 +7,7 @@ import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { AgentSummary } from '#ui/state/api/records.ts'
 import type { HostedCodexThread } from '#ui/state/controller/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { openLink } from '../browser/open-outside.ts'
+import { openOutside } from '../browser/open-outside.ts'
 import { conversationTabId } from '../chrome/conversation-tab-strip.tsx'
 import type { HostedCodexState } from './hosted-codex.ts'
 import { hostedPanelId } from './hosted-codex-tabs.tsx'
@@ -37,7 +37,7 @@ export function HostedCodexPane({ codex, thread: chosen, agent, relaySlot }: Hos
       runtimeStatus={pageBridge.localAgents}
       panel={{ id: panelId, labelledBy: conversationTabId(panelId, thread.id) }}
       onLinked={() => focusComposer(orletId)}
-      onOpenLink={(address) => openLink(workspace, address)}
+      onOpenLink={(address) => openOutside(workspace, address)}
     />
   )
 }

@@ -5,7 +5,7 @@ import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { openLink } from '../browser/open-outside.ts'
+import { openOutside } from '../browser/open-outside.ts'
 import { useShowConversation } from '../conversation/use-show-conversation.ts'
 import type { AttentionItem } from './attention.ts'
 import type { AttentionSnapshot } from './attention-source.ts'
@@ -107,7 +107,7 @@ function useMissionAccess(triage: Triage): MissionAccess {
         libraries.set(agentId, library)
         return library
       },
-      openLink: (url) => openLink(workspace, url),
+      openLink: (url) => openOutside(workspace, url),
     }
   }, [workspace, api, triage])
 }
