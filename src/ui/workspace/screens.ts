@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import type { CentreView } from './centre-view.ts'
+import { LocalAgentScreen } from './local-agent/late-screen.ts'
 
 const screen = (load: () => Promise<ComponentType>) => lateComponent(load, { isRare: true })
 
@@ -11,6 +12,6 @@ export const workspaceScreens: Readonly<Record<WorkspaceScreen, ReturnType<typeo
   'mission-control': screen(async () => (await import('./mission-control/mission-control.tsx')).MissionControl),
   apps: screen(async () => (await import('./apps/desktop-apps.tsx')).DesktopApps),
   creation: screen(async () => (await import('./creation/creation-screen.tsx')).CreationScreen),
-  'local-agent': screen(async () => (await import('./local-agent/local-agent-screen.tsx')).LocalAgentScreen),
+  'local-agent': LocalAgentScreen,
   store: screen(async () => (await import('./store/store-screen.tsx')).StoreScreen),
 }

@@ -10,7 +10,7 @@ import { createLocalAgentWorkspace, type LocalAgentWorkspaceStore } from '#ui/st
 import { readConversationsAhead } from '#ui/state/local-agents/conversations-store.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { centreViewOf } from '../centre-view.ts'
-import { workspaceScreens } from '../screens.ts'
+import { LocalAgentScreen } from './late-screen.ts'
 import { localAgents } from './local-agents.ts'
 
 /** Whoever opens an agent as soon as it is shown writes at once, so what its screen needs is there before. */
@@ -19,7 +19,7 @@ async function prepareScreens(store: LocalAgentWorkspaceStore): Promise<void> {
   if (agents.length === 0) return
   await Promise.all([
     // A failure shows where the screen is opened.
-    workspaceScreens['local-agent'].fetch().catch(() => undefined),
+    LocalAgentScreen.fetch().catch(() => undefined),
     ...agents.map(({ id }) => readConversationsAhead(store.client, id)),
   ])
 }
