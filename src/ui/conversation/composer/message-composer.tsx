@@ -20,6 +20,7 @@ import { ArrowUp, RefreshCw, Square } from '#ui/base/kit/icons/registry.ts'
 import { InputGroup } from '#ui/base/kit/input-group.tsx'
 import { AttachmentChip, isPicture, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
 import type { ComposerFieldProps, PasteEvent } from './composer-field.ts'
+import { composerLabel } from './composer-focus.ts'
 import type { RenderAgentAvatar } from './mentions/mention-mark.tsx'
 import type { LoadSuggestions } from './mentions/suggestion-cache.ts'
 import {
@@ -214,7 +215,7 @@ export function MessageComposer({
   }
 
   return (
-    <fieldset ref={frame} aria-label="Message composer" className="m-0 min-w-0 border-0 p-0 [anchor-scope:--composer]">
+    <fieldset ref={frame} aria-label={composerLabel} className="m-0 min-w-0 border-0 p-0 [anchor-scope:--composer]">
       {notice}
       {call && (
         <CallButton

@@ -1,3 +1,5 @@
+import { composerLabel } from '#ui/conversation/composer/composer-focus.ts'
+
 /** What loads or runs something. */
 const leftOut = new Set('script style link meta iframe object embed video audio template dialog'.split(' '))
 const voidTags = new Set('img br hr wbr input'.split(' '))
@@ -44,7 +46,7 @@ function fieldMarkup(field: HTMLElement, { conversation, text }: PictureDraft): 
   const { top, left, width, height } = field.getBoundingClientRect()
   const label = escape(field.getAttribute('aria-label') ?? '')
   const style = `position:fixed;top:${top}px;left:${left}px;width:${width}px;height:${height}px;max-height:none;resize:none`
-  return `<fieldset aria-label="Message composer"><textarea autofocus dir="auto" autocomplete="off" spellcheck="true" class="${escape(field.className)} placeholder:text-fg-subtle" style="${style}" placeholder="${label}" aria-label="${label}" data-conversation="${escape(conversation)}">\n${escape(text)}</textarea></fieldset>`
+  return `<fieldset aria-label="${composerLabel}"><textarea autofocus dir="auto" autocomplete="off" spellcheck="true" class="${escape(field.className)} placeholder:text-fg-subtle" style="${style}" placeholder="${label}" aria-label="${label}" data-conversation="${escape(conversation)}">\n${escape(text)}</textarea></fieldset>`
 }
 
 /**

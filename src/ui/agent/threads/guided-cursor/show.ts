@@ -2,6 +2,7 @@ import { pause } from '#shared/clock.ts'
 import { lazily } from '#shared/lazily.ts'
 import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
 import type { OpenSettings, SettingsWorkspace } from '#ui/base/shell/settings-dialogs.ts'
+import { composerLabel } from '#ui/conversation/composer/composer-focus.ts'
 import { type Point, pointOf } from './glide.ts'
 import { createPointer, type Pointer } from './pointer.ts'
 import { pageNameOf, parseUiAction, targetOf, type UiAction } from './ui-action.ts'
@@ -12,7 +13,7 @@ const findTarget = (target: string) => document.querySelector(`[data-ui-target="
 
 /** The hand comes from the conversation in which the agent speaks. */
 function startPoint(): Point {
-  const composer = document.querySelector('section[data-conversation] fieldset[aria-label="Message composer"]')
+  const composer = document.querySelector(`section[data-conversation] fieldset[aria-label="${composerLabel}"]`)
   if (!composer) return { x: innerWidth / 2, y: innerHeight * 0.7 }
   const { left, top, width } = composer.getBoundingClientRect()
   return { x: left + width / 2, y: top + 8 }
