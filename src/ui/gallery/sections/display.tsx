@@ -5,6 +5,7 @@ import { Callout } from '#ui/base/kit/callout.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { PlatformMark } from '#ui/base/kit/icons/platform-mark.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
+import { Keycaps } from '#ui/base/kit/keycaps.tsx'
 import { Skeleton } from '#ui/base/kit/skeleton.tsx'
 import { Spinner } from '#ui/base/kit/spinner.tsx'
 import { Column, Samples, useTexts } from '../sample.tsx'
@@ -85,6 +86,9 @@ export function DisplaySamples() {
           <Skeleton shape="circle" height={32} />
           <Skeleton shape="block" height={48} />
         </Column>
+      </Samples>
+      <Samples name="Keys">
+        <Keycaps keys={['Ctrl', 'K']} />
       </Samples>
       <Samples name="Platforms">
         <PlatformMark platform="macos" />
