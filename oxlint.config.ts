@@ -24,6 +24,17 @@ const agentFloors = [
   ['panel'],
 ]
 
+/** The same in the main screen. The files beside these folders put them together, or are read by all of them. */
+const workspaceFloors = [
+  ['navigation', 'last-view'],
+  ['mission-control', 'command-menu', 'roster', 'creation', 'apps', 'account'],
+  ['conversation', 'local-agent'],
+  ['activity', 'hosted-codex'],
+  ['browser'],
+  ['side-panel'],
+  ['chrome', 'store', 'devices', 'welcome', 'analytics'],
+]
+
 /** The same among the services of the core. */
 const coreFloors = [
   ['bridge', 'roles'],
@@ -104,6 +115,7 @@ export default defineConfig({
     ...Object.entries(areas).map(([area, below]) => importRule(`src/${area}`, [area, ...below])),
     importRule('src/ui', ['ui', 'shared', 'bridge']),
     ...rooms.map((room, place) => importRule(`src/ui/${room}`, belowRoom(place))),
+    ...floorRules('ui/workspace', workspaceFloors, belowRoom(rooms.indexOf('workspace'))),
     ...floorRules('ui/agent', agentFloors, belowRoom(rooms.indexOf('agent'))),
     ...floorRules('core', coreFloors, ['core', ...areas.core]),
   ],
