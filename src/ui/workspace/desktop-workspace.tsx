@@ -5,7 +5,6 @@ import { createApiClient } from '#ui/state/api/api-client.ts'
 import { AvatarImagesProvider } from '#ui/base/avatars/avatar-images.ts'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
-import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { SignOutButton } from '#ui/base/common/sign-out-button.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
@@ -20,6 +19,7 @@ import { PaneResizeHandle } from './chrome/pane-resize-handle.tsx'
 import { useBorrowedWidth } from './chrome/use-borrowed-width.ts'
 import { useMediaQuery } from './chrome/use-media-query.ts'
 import { ConversationSection } from './conversation/conversation-section.tsx'
+import { AgentHost } from './conversation/late-agent-host.ts'
 import { useUncoverConversation } from './conversation/use-show-conversation.ts'
 import { NavigationRail } from './navigation/navigation-rail.tsx'
 import { hasControlsInHeader, SidebarToggle } from './navigation/sidebar-toggle.tsx'
@@ -39,8 +39,6 @@ export interface DesktopWorkspaceProps {
   /** Where Windows shows the buttons of the navigation. */
   titleBarSlot?: Element | null
 }
-
-const AgentHost = lateComponent(async () => (await import('./conversation/agent-host.tsx')).AgentHost)
 
 /** The first view does without them, and comes sooner. */
 const useLocalAgentsCode = lateCode(() => import('./local-agent/started-local-agents.tsx'), { isFirst: true })

@@ -21,11 +21,10 @@ import { ConversationNotice } from '../chrome/conversation-notice.tsx'
 import { canShowSidePanel } from '../side-panel/side-panel.ts'
 import { useSidePanel } from '../side-panel/side-panel-context.ts'
 import { useBrowserAside } from '../browser/browser-context.ts'
+import { AgentHost } from './late-agent-host.ts'
 import { useSelectedAgent } from './use-selected-agent.ts'
 
 const useExecutionChip = lateCode(() => import('#ui/agent/threads/thread/execution-chip.tsx'), { isOptional: true })
-
-const AgentHost = lateComponent(async () => (await import('./agent-host.tsx')).AgentHost, { isRare: true })
 
 const AvatarDialog = lateComponent(
   async () => (await import('#ui/agent/settings/avatar/avatar-dialog.tsx')).AvatarDialog,
