@@ -6,8 +6,8 @@ interface LoadingCompany {
   change(next: Partial<WebViewState>): void
   /** Another document stands in the page now. */
   arrived(): void
-  /** Navigations of ours that have not arrived anywhere yet. Meanwhile the old page's events mean nothing. */
-  underway(): number
+  /** We tell it where to go, and it has not arrived yet. Meanwhile the old page's events mean nothing. */
+  isLed(): boolean
   report(problem: WebViewProblem): void
 }
 
@@ -17,8 +17,8 @@ export interface PageLoading {
   go(step: -1 | 1): Promise<void>
   /** Forgets the page that is on its way. Until it comes, the one that is shown answers nobody. */
   giveUpNext(): Promise<unknown>
-  /** The page was told to go, and has begun to, if there is somewhere to go. */
-  left(): void
+  /** The page has done what it was told. It stays where it is, unless it is on its way by now. */
+  rest(): void
   stop(): Promise<void>
   readTitle(): Promise<void>
   /** False as long as no address has led anywhere. */
@@ -36,7 +36,7 @@ interface History {
 export function createPageLoading(
   browser: DevToolsSession,
   { id: pageId, session }: PartitionPage,
-  { change, arrived, underway, report }: LoadingCompany,
+  { change, arrived, isLed, report }: LoadingCompany,
 ): PageLoading {
   let committed = ''
   let isFirst = true
@@ -71,22 +71,23 @@ export function createPageLoading(
     isBusy = true
     change({ isLoading: true })
   })
-  const stopped = async () => {
+  const rest = async () => {
+    if (isBusy || isLed()) return
+    // The blank page of the start is no place to go back to.
+    if (isFirst && committed) ignore(session.send('Page.resetNavigationHistory'))
+    isFirst &&= !committed
+    // While the page changed its process nobody could answer.
+    ignore(reportHistory())
     const start = starts
-    const title = await currentTitle().catch(() => '')
-    if (starts === start && underway() === 0) change({ title, isLoading: false })
+    const title = await currentTitle()
+    // What it was sent to may have been a file, or has never come.
+    if (starts === start && !isLed()) change({ title, isLoading: false, ...(committed && { address: committed }) })
   }
   session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
     if (frameId !== pageId) return
     isBusy = false
     isNextAwaited = false
-    if (underway() > 0) return
-    // The blank page of the start is no place to go back to.
-    if (isFirst && committed) ignore(session.send('Page.resetNavigationHistory'))
-    isFirst &&= !committed
-    ignore(stopped())
-    // While the page changed its process nobody could answer.
-    ignore(reportHistory())
+    ignore(rest())
   })
   session.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== pageId) return
@@ -131,30 +132,18 @@ export function createPageLoading(
       ]),
     async navigate(address) {
       isNextAwaited = true
-      const { errorText, loaderId } = await session.send<{ errorText?: string; loaderId?: string }>('Page.navigate', {
-        url: address,
-      })
-      // A newer one goes on.
-      if (underway() > 1) return
+      await session.send('Page.navigate', { url: address })
       isNextAwaited = false
-      // Nothing took its place: a file, or an answer without a page.
-      if (errorText === 'net::ERR_ABORTED') change({ isLoading: false, address: committed || address })
-      // Only the fragment is another one.
-      else if (loaderId === undefined) change({ isLoading: false })
-      // It was so fast that its end came together with this answer.
-      else if (!isBusy) ignore(stopped())
     },
     async go(step) {
       const entry = await entryAt(step)
       if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
     giveUpNext: async () => isNextAwaited && session.send('Page.stopLoading'),
-    left() {
-      if (!isBusy) ignore(stopped())
-    },
+    rest: () => ignore(rest()),
     async stop() {
       await session.send('Page.stopLoading')
-      if (committed) change({ address: committed, isLoading: false })
+      isBusy = false
     },
     async readTitle() {
       change({ title: await currentTitle() })

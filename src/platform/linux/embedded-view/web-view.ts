@@ -35,6 +35,12 @@ function sizeOf(png: string): { width: number; height: number } | null {
   return size.width > 0 && size.height > 0 ? size : null
 }
 
+/** What the page is told to do. */
+interface Order {
+  /** The address that it loads, until that request has left. Empty when it is told something else. */
+  asked: string
+}
+
 export function createWebView(
   options: WebViewOptions,
   startPartition: Promise<PartitionBrowser>,
@@ -48,15 +54,10 @@ export function createWebView(
   }
   let state = blank
   let isClosed = false
-  let hasCrashed = false
-  /** The browser itself has ended. No address brings the page back. */
-  let isGone = false
-  /** By us. */
-  let isEnding = false
-  let underway = 0
-  let newestLoad: object | null = null
-  /** What is being loaded through this interface, until its request has left. */
-  let asked = ''
+  /** `ending`: by us. `gone`: the browser itself has ended, and no address brings the page back. */
+  let life: 'running' | 'ending' | 'crashed' | 'gone' = 'running'
+  /** The newest one, until it is done. Those before it give way. */
+  let order: Order | null = null
   /** The window that the page is opening in its own place, until that request has left. */
   let wanted: WholeRequest | null = null
 
@@ -80,56 +81,59 @@ export function createWebView(
   const shown = createShownView(options, stage, withParts, (isStuck) => change({ isStuck }))
   const { actor } = shown
 
+  const hasCrashed = () => life === 'crashed'
   /** True when the page was stuck and had to be ended. */
   const endIfStuck = async ({ viewed, loading }: ViewParts, limitMs: number) => {
-    if (hasCrashed) return false
+    if (hasCrashed()) return false
     await loading.giveUpNext()
     if (!(await viewed.isStuck(limitMs))) return false
-    isEnding = true
-    await viewed.end().finally(() => (isEnding = false))
+    // An earlier order may have ended it meanwhile.
+    if (!hasCrashed()) {
+      life = 'ending'
+      await viewed.end()
+    }
     return true
   }
-  const load = (address: string) => {
-    if (isGone) return lost()
-    // Until the page is there, the old address would jump back into sight.
-    change({ address, isLoading: true, isStuck: false })
-    underway++
-    const current = (newestLoad = {})
-    const loaded = withParts(async (parts) => {
-      await endIfStuck(parts, patienceMs.leave)
-      if (newestLoad !== current) return
-      asked = address
-      hasCrashed = false
-      await parts.loading.navigate(address)
-    })
-    quietly(loaded.finally(() => underway--))
-  }
-  const leave = async (work: (parts: ViewParts) => Promise<unknown>) => {
-    if (isGone) return lost()
-    // At once: whoever waits for the next page would be told of this one.
-    change({ isLoading: true })
-    underway++
-    return withParts(async (parts) => {
+  /** Waits until the page lets go, or ends it. */
+  const follow = (own: Order, limitMs: number, work: (parts: ViewParts, wasStuck: boolean) => unknown) => {
+    order = own
+    const followed = withParts(async (parts) => {
       try {
-        await endIfStuck(parts, patienceMs.leave)
-        hasCrashed = false
-        change({ isStuck: false })
-        await work(parts)
+        const wasStuck = await endIfStuck(parts, limitMs)
+        if (order === own) await work(parts, wasStuck)
       } finally {
-        underway--
-        parts.loading.left()
+        if (order === own) {
+          order = null
+          parts.loading.rest()
+        }
       }
     })
+    quietly(followed)
   }
+  const leave = (address: string, work: (parts: ViewParts) => unknown) => {
+    if (life === 'gone') return lost()
+    // At once: whoever waits for the next page would be told of this one.
+    change({ isLoading: true, isStuck: false, ...(address && { address }) })
+    follow({ asked: address }, patienceMs.leave, (parts) => {
+      life = 'running'
+      change({ isStuck: false })
+      return work(parts)
+    })
+  }
+  const load = (address: string) => leave(address, ({ loading }) => loading.navigate(address))
+  /** Before the first page has come, that is the only one to go to. */
+  const move = (work: (parts: ViewParts) => unknown) =>
+    leave('', (parts) => (parts.loading.hasPage() ? work(parts) : load(state.address)))
 
   const owner: PageOwner = {
     mayNavigate(address) {
       const isTo = (expected: string) => withoutFragment(expected) === withoutFragment(address)
-      const isOurs = isTo(asked)
+      if (order && isTo(order.asked)) {
+        order.asked = ''
+        return true
+      }
       const window = wanted && isTo(wanted.address) ? wanted : true
-      asked = ''
       wanted = null
-      if (isOurs) return true
       const answer = options.mayNavigate(address)
       return answer === true ? window : answer
     },
@@ -202,21 +206,20 @@ export function createWebView(
       // What the last document wanted must not become a request of this one.
       arrived: () => (wanted = null),
       report,
-      underway: () => underway,
+      isLed: () => order !== null,
     })
     const screen = createPageScreen(page.session, (data, drawn) =>
       shown.picture(loading.isErrorPage() ? null : data, drawn),
     )
-    const crashed = () => {
-      if (isClosed) return
-      hasCrashed = true
-      if (!isEnding) lost()
-    }
     browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
-      if (targetId === page.id) crashed()
+      if (targetId !== page.id) return
+      const isNews = life !== 'ending'
+      life = 'crashed'
+      if (isNews) lost()
     })
     void partition.ended.then(() => {
-      isGone = true
+      life = 'gone'
+      order = null
       lost()
     })
     await Promise.all([viewed.follow(), loading.follow()])
@@ -229,28 +232,18 @@ export function createWebView(
   return {
     started,
     state: () => state,
-    isAlive: () => !isClosed && !hasCrashed && !isGone,
+    isAlive: () => !isClosed && life === 'running',
     place: shown.place,
     load,
-    go: (step) => quietly(leave(({ loading }) => loading.go(step))),
-    reload: () =>
-      quietly(
-        leave(async ({ page, loading }) =>
-          loading.hasPage() || state.address === '' ? page.session.send('Page.reload') : load(state.address),
-        ),
-      ),
-    stop() {
-      newestLoad = null
-      quietly(
-        withParts(async (parts) => {
-          const isStuck = await endIfStuck(parts, patienceMs.stop)
-          await parts.loading.stop()
-          if (!isStuck) return
-          change({ isStuck })
-          shown.picture(null, () => undefined)
-        }),
-      )
-    },
+    go: (step) => move(({ loading }) => loading.go(step)),
+    reload: () => move(({ page }) => page.session.send('Page.reload')),
+    stop: () =>
+      follow({ asked: '' }, patienceMs.stop, async ({ loading }, wasStuck) => {
+        await loading.stop()
+        if (!wasStuck) return
+        change({ isStuck: true })
+        shown.picture(null, () => undefined)
+      }),
     focus: shown.focus,
     edit: shown.edit,
     capture: () =>

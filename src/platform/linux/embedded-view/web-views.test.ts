@@ -257,21 +257,29 @@ test('a page whose successor never comes lives on, and can be left', async () =>
   const { view } = open(`${origin}/silent`)
   const silentVisits = () => seen.filter(({ path }) => path === '/silent').length
   const isAsked = (times: number) => eventually(() => expect(silentVisits()).toBe(times))
+  const isAtRest = () => eventually(() => expect(view.state().isLoading).toBe(false))
+  // Its page is still to be opened.
+  view.stop()
+  await isAtRest()
+  view.reload()
   await isAsked(1)
   view.stop()
-  await eventually(() => expect(view.state().isLoading).toBe(false))
+  await isAtRest()
   view.reload()
   await isAsked(2)
 
   view.load(`${origin}/fields`)
   await loaded(view, 'Fields')
   await inPage(view, `text.value = 'Written'`)
-  view.load(`${origin}/silent`)
-  await isAsked(3)
-  view.stop()
-  await loaded(view, 'Fields')
-  expect(await inPage(view, 'text.value')).toBe('Written')
-  expect(view.state()).toMatchObject({ address: `${origin}/fields`, isStuck: false })
+  const giveUps = [view.stop, () => view.go(-1)]
+  for (const [index, giveUp] of giveUps.entries()) {
+    view.load(`${origin}/silent`)
+    await isAsked(3 + index)
+    giveUp()
+    await loaded(view, 'Fields')
+    expect(await inPage(view, 'text.value')).toBe('Written')
+    expect(view.state()).toMatchObject({ address: `${origin}/fields`, isStuck: false })
+  }
   view.close()
 }, 60_000)
 
