@@ -89,11 +89,13 @@ export function createPageLoading(
     isNextAwaited = false
     ignore(rest())
   })
-  session.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
-    if (frame.id !== pageId) return
+  session.on<{
+    frame: { id: string; url: string; urlFragment?: string; unreachableUrl?: string }
+  }>('Page.frameNavigated', ({ frame: { id, url, urlFragment = '', unreachableUrl } }) => {
+    if (id !== pageId) return
     isNextAwaited = false
-    committed = frame.unreachableUrl ?? frame.url
-    isErrorPage = frame.unreachableUrl !== undefined
+    committed = unreachableUrl ?? url + urlFragment
+    isErrorPage = unreachableUrl !== undefined
     arrived()
     change({ address: committed, title: '' })
     ignore(reportHistory())

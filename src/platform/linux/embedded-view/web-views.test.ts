@@ -268,7 +268,8 @@ test('a page whose successor never comes lives on, and can be left', async () =>
   view.reload()
   await isAsked(2)
 
-  view.load(`${origin}/fields`)
+  const address = `${origin}/fields#text`
+  view.load(address)
   await loaded(view, 'Fields')
   await inPage(view, `text.value = 'Written'`)
   const giveUps = [view.stop, () => view.go(-1)]
@@ -278,7 +279,7 @@ test('a page whose successor never comes lives on, and can be left', async () =>
     giveUp()
     await loaded(view, 'Fields')
     expect(await inPage(view, 'text.value')).toBe('Written')
-    expect(view.state()).toMatchObject({ address: `${origin}/fields`, isStuck: false })
+    expect(view.state()).toMatchObject({ address, isStuck: false })
   }
   view.close()
 }, 60_000)
