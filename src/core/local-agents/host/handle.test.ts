@@ -40,9 +40,15 @@ async function createRunningHost() {
 }
 
 test('a host that the system has started in place of ours gets the keys of the sign-in too', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { state, unlocked, ensureRunning } = await createRunningHost()
   for (state.pid of [1, 1, 2, 2]) await ensureRunning()
   expect(unlocked).toEqual([1, 2])
+  // Its routines need them also while nobody asks for anything.
+  state.pid = 3
+  vi.advanceTimersByTime(5 * 60_000)
+  await vi.waitFor(() => expect(unlocked).toEqual([1, 2, 3]))
 })
 
 test('a host that ends while it is greeted is greeted once more', async () => {

@@ -6,7 +6,7 @@ import { createLocalHostClient, isHostUnreachable } from '#machine/local-agents/
 import { resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import { endLockHolder } from '#machine/lock-holder.ts'
 import { pause } from '#shared/clock.ts'
-import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
+import type { LocalHostHello, LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { ignoreFailure } from '../../ignore-failure.ts'
 import type { MacComputerControl } from '../../mac-computer/control.ts'
 import type { ShippedRuntime } from '../../runtime-archive/pin.ts'
@@ -65,9 +65,8 @@ const asSpoken = (error: unknown) =>
 export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
   const { userData, profileDirectory, runtime, keys, computer } = options
   const directory = profileDirectory ?? mainProfileDirectory(userData)
-  let current: Promise<RunningHost> | null = null
-  /** It did not answer in time. The next request finds out whether another one must take its place. */
-  let doubted: Promise<RunningHost> | null = null
+  /** The host that was given its keys. Once it was silent for too long, the next request looks for it anew. */
+  let ours: { readonly client: Promise<LocalHostRequester>; isDoubted: boolean } | null = null
   let isUsed = false
   let isClosed = false
   let isInitialized = false
@@ -105,39 +104,41 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     return running
   }
 
-  function currentStart(): Promise<RunningHost> {
-    if (current && current !== doubted) return current
-    const starting = start()
-    current = starting
-    starting.catch(() => forget(starting))
-    return starting
+  /** Whatever is asked of it also tells whether it is still there. */
+  function ownHost(): Promise<LocalHostRequester> {
+    if (ours && !ours.isDoubted) return ours.client
+    const forget = () => {
+      if (ours === own) ours = null
+    }
+    const watch = ({ client, hello }: RunningHost): LocalHostRequester => ({
+      async request(method, ...input) {
+        try {
+          const answer = await client.request(method, ...input)
+          // The system may have started another one in its place, which has no keys. Ours listens no longer then.
+          const isOurs = method !== 'hello' || (answer as LocalHostHello).pid === hello.pid
+          if (!isOurs) throw Object.assign(new Error(unavailable), { code: 'ECONNREFUSED' })
+          return answer
+        } catch (error) {
+          if (isHostUnreachable(error)) forget()
+          // A busy one is late with its greeting too.
+          else if (isTimeout(error) && method !== 'hello') own.isDoubted = true
+          throw error
+        }
+      },
+    })
+    const own = { client: start().then(watch), isDoubted: false }
+    own.client.catch(forget)
+    ours = own
+    return own.client
   }
-
-  function forget(start: Promise<RunningHost>): void {
-    if (current === start) current = null
-  }
-
-  const watched = (start: Promise<RunningHost>, client: LocalHostRequester): LocalHostRequester => ({
-    async request(method, ...input) {
-      try {
-        return await client.request(method, ...input)
-      } catch (error) {
-        if (isHostUnreachable(error)) forget(start)
-        // A busy one is late with its greeting too.
-        else if (isTimeout(error) && method !== 'hello') doubted = start
-        throw error
-      }
-    },
-  })
 
   async function withClient<T>(use: (host: LocalHostRequester) => Promise<T>): Promise<T> {
     if (isClosed) throw new Error(unavailable)
     isUsed = true
-    const ownStart = currentStart()
-    const { client } = await ownStart
+    const client = await ownHost()
     if (isClosed) throw new Error(unavailable)
     try {
-      return await use(watched(ownStart, client))
+      return await use(client)
     } catch (error) {
       throw asSpoken(error)
     }
@@ -161,7 +162,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
     },
   }
 
-  const startedHost = async () => (await current?.catch(() => null))?.client ?? null
+  const startedHost = async () => (await ours?.client.catch(() => null)) ?? null
 
   /** A host that this run never started. */
   async function foreignHost(): Promise<LocalHostRequester | null> {
@@ -198,28 +199,18 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       }
     } finally {
       ignoreFailure(stopped)
-      current = null
+      ours = null
     }
     if (computerClosed.status === 'rejected') throw computerClosed.reason
   }
 
-  /** The system may have started another host in place of ours, which has none of the keys that ours was given. */
-  async function ensureOwnHost(): Promise<void> {
-    const known = current
-    const { pid } = await host.request('hello')
-    if (!known || known !== current || (await known).hello.pid === pid) return
-    forget(known)
-    await host.request('hello')
-  }
-
   async function greet(): Promise<void> {
     const client = isClosed ? null : await startedHost()
-    if (!client) return
-    await client.request('hello').catch((error: NodeJS.ErrnoException) => {
+    await client?.request('hello').catch(async (error: NodeJS.ErrnoException) => {
       // A host that ends by itself takes its socket along. One that crashed is missed by its routines.
       if (error.code !== 'ECONNREFUSED') throw error
+      await host.request('hello')
     })
-    await ensureOwnHost()
   }
   setInterval(() => ignoreFailure(greet()), greetEveryMs).unref()
 
@@ -241,7 +232,7 @@ export function createLocalAgentHost(options: HandleOptions): LocalAgentHost {
       if (client) await options.restoreHostedInference?.(client)
     },
     async ensureRunning() {
-      await ensureOwnHost().catch((error: unknown) => {
+      await host.request('hello').catch((error: unknown) => {
         // It runs and is only slow, for which what is asked of it next has more patience.
         if (!isTimeout(error)) throw error
       })
