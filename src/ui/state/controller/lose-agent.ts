@@ -2,6 +2,7 @@ import { isApiStatus } from '#shared/api-error.ts'
 import type { AgentsPage } from '../api/records.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { closeConversation } from './close-conversation.ts'
+import { mergeIntoComposer } from './composer.ts'
 import { accessLost } from './refresh-rules.ts'
 import type { ControllerState } from './state.ts'
 
@@ -31,9 +32,11 @@ export function loseAgent(state: ControllerState, agentId: string, refusal?: unk
   const wasSelected = state.agentId === agentId
   state.history.forget(agentId)
   if (wasSelected) {
+    // Whatever has not surely arrived is still the person's to read. Its draft keeps it apart from what came later.
+    const written = state.held && mergeIntoComposer(state.held, state.getSnapshot())
     state.selection++
     state.agentId = null
-    state.publish({ ...closeConversation(state), page: pageWithout(agentId, state), error: accessLost })
+    state.publish({ ...closeConversation(state), ...written, page: pageWithout(agentId, state), error: accessLost })
   } else state.publish()
   // A 401 ends the sign-in and not the access, so the next sign-in must find the cache whole.
   if (state.cache && !isApiStatus(refusal, 401)) void forget(state.cache, agentId, wasSelected)

@@ -456,11 +456,15 @@ test('a refused agent is forgotten; an expired sign-in keeps the cache', async (
   await vi.waitFor(() => expect(workspace.getSnapshot().conversation?.messages[0]?.text).toBe('Hello from agent_b'))
 
   // Nor may what was on its way bring the agent back.
+  service.play(unconfirmed)
+  workspace.setText('Keep me')
+  await workspace.send()
   service.play(refuse(403))
   await workspace.refresh()
   // The rest of the page stays: without it nobody could create another agent.
   expect(workspace.getSnapshot()).toMatchObject({
     page: { selected_agent: null, agents: [{ id: 'agent_a' }] },
+    text: 'Keep me',
     error: 'Agent access is no longer available.',
   })
   service.emit('agent_b', 'snapshot', service.record('agent_b'))
