@@ -83,6 +83,22 @@ test('what was allowed runs, and everything else is refused with its sentence', 
   expect(other).toMatchObject({ error: 'Local request binding changed' })
 })
 
+test('what an agent asked before the computer was removed does not run once it is connected again', async () => {
+  const computer = await lendComputer()
+  const { ask, binding, cloud, home, project, target } = computer
+  await connect(computer)
+  await computer.allow('machine', [agentId], home)
+  const device = cloud.state.organizations[0]!.devices.find(({ id }) => id === binding.deviceId)!
+  device.pairing_generation += 1
+  const connection = { ...target.connection, pairing_generation: device.pairing_generation }
+  expect(await ask({ kind: 'connect', intent: { ...target, connection } })).toMatchObject({ ok: true })
+  const outcome = await computer.order('system.run', { command: ['echo'], cwd: project }, (work) => ({
+    ...work,
+    admission: { ...work.admission, pairing_generation: binding.pairingGeneration },
+  }))
+  expect(outcome).toMatchObject({ state: 'failed', error: 'Local tasks are not allowed for this computer' })
+})
+
 test('a coding tool works on a task where the whole computer is lent', async () => {
   const computer = await lendComputer()
   const { ask, home, project, order } = computer

@@ -90,6 +90,9 @@ export function createOperations(
     outlasts: Outlasts,
   ): Promise<WorkReport> {
     const { invocation, admission: asked } = work
+    // Until the person has decided anew, what they allowed an earlier registration is still stored.
+    if (asked.device_id !== scope.deviceId || asked.pairing_generation !== scope.pairingGeneration)
+      throw new Error('Local tasks are not allowed for this computer')
     const requestHash = invocationHash(invocation)
     const operation = { ...scope, operationId: work.operation_id, invocationId: invocation.id, requestHash }
     const known = reportAgain(operation)
