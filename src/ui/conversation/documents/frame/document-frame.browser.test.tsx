@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { TavApiError } from '#shared/api-error.ts'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { DocumentFrame } from './document-frame.tsx'
 import { DocSaveConflict, type DocumentSource, type SavedVersion } from './document-source.ts'
 import { createDraftSaver } from './draft-saver.ts'
 import type { LeaveDocument } from './use-close-guard.ts'
 
-/** Opens a document and writes in it. */
-async function write(saveDraft: () => Promise<SavedVersion>) {
+async function open(saveDraft: () => Promise<SavedVersion>, readLatest?: () => Promise<object>) {
   const moss = { name: 'Moss', kind: 'agent' } as const
   const start = { version: 1, revision: 0, markdown: 'Fares', published: 'Fares', threads: [], author: moss }
   const source = {
@@ -17,6 +17,7 @@ async function write(saveDraft: () => Promise<SavedVersion>) {
     canEdit: true,
     start: { ...start, publisher: moss },
     saveDraft,
+    latest: readLatest && (async () => ({ ...start, publisher: moss, ...(await readLatest()) })),
   } as unknown as DocumentSource
   const saver = createDraftSaver({ start: source.start, save: saveDraft })
   const onReload = vi.fn()
@@ -32,10 +33,24 @@ async function write(saveDraft: () => Promise<SavedVersion>) {
       onOpenLink={() => {}}
     />,
   )
+  return { onReload, onGuard }
+}
+
+/** Opens a document and writes in it. */
+async function write(saveDraft: () => Promise<SavedVersion>) {
+  const { onReload, onGuard } = await open(saveDraft)
   await userEvent.click(page.getByRole('paragraph').getByText('Fares'))
   await userEvent.keyboard(' and fees')
   return { onReload, leave: onGuard.mock.lastCall![0]! }
 }
+
+test('whoever loses a document while reading it is told, for as long as it holds', async () => {
+  const gone = new TavApiError('The document does not exist.', { status: 404 })
+  await open(vi.fn(), vi.fn().mockRejectedValueOnce(gone).mockResolvedValue({}))
+  const notice = page.getByRole('alert').getByText('The document does not exist.')
+  await expect.element(notice).toBeVisible()
+  await expect.element(notice, { timeout: 15_000 }).not.toBeInTheDocument()
+})
 
 test('a double click on Reload gives up no text unasked', async () => {
   const { onReload } = await write(() => Promise.reject(new DocSaveConflict()))

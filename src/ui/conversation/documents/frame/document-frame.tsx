@@ -36,8 +36,8 @@ export interface DocumentFrameProps {
 function statusOf({ isSaving, isPending, error }: DraftState, writer: DocumentAuthor | null): string {
   if (writer) return `${writer.name} is editing…`
   if (isSaving) return 'Saving…'
-  if (error) return 'Not saved'
-  return isPending ? 'Edited' : 'Saved'
+  if (!isPending) return 'Saved'
+  return error ? 'Not saved' : 'Edited'
 }
 
 /** One document, saved while it is written, and kept up with what others write. */

@@ -10,7 +10,7 @@ export interface SaveError {
   readonly message: string
   /** Only a reload helps. */
   readonly isStale: boolean
-  /** The service was out of reach, and may take the text as soon as it answers again. */
+  /** The document was out of reach. It is over as soon as the service answers for it again. */
   readonly isUnreached: boolean
 }
 
@@ -60,6 +60,8 @@ export interface DraftSaver {
   /** Settles when nothing more can be saved now. It never fails: the state tells. */
   save(): Promise<void>
   retry(): Promise<void>
+  /** The document cannot be read any more, as when somebody has taken the access away. */
+  lost(error: unknown): void
   offer(newer: NewerVersion): void
   /** The person's text with what the offer changed in other places. */
   joinedWith(newer: NewerVersion): JoinedText
@@ -149,7 +151,13 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
     save,
     retry() {
       isHalted = false
+      if (!isPending) change({ error: null })
       return save()
+    },
+    lost(error) {
+      if (state.getSnapshot().error) return
+      const message = errorText(error, 'This document is not available any more.')
+      change({ error: { isStale: false, isUnreached: true, message } })
     },
     offer(newer) {
       const { newer: known } = state.getSnapshot()

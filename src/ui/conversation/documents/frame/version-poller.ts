@@ -1,3 +1,4 @@
+import { isAccessLost } from '#shared/api-error.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
 import type { CommentThread } from '../editor/threads.ts'
 import type { DocumentSource } from './document-source.ts'
@@ -21,7 +22,10 @@ export function followVersions({ source, saver, isBusy, replay, merge }: Version
   if (!latest) return () => {}
   return pollWhileVisible(async (signal) => {
     const mergeServed = merge()
-    const found = await latest(signal)
+    const found = await latest(signal).catch((failure: unknown) => {
+      if (isAccessLost(failure)) saver.lost(failure)
+      throw failure
+    })
     const { isSaving, error } = saver.state.getSnapshot()
     if (signal.aborted || isSaving || isBusy()) return
     mergeServed(found.threads)
