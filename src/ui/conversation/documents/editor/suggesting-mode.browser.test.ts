@@ -135,13 +135,19 @@ test('letters taken away one by one are one suggestion, also when the text is re
   expect(surface.text.write()).toBe('First we{-- **sail**.--}{>>@Ada Holm<<}')
 })
 
-test('a word that was typed, and one that was taken away, are one step back each', async () => {
+test('a word that was typed, taken away or composed is one step back', async () => {
   const surface = await suggestIn('First we sail.')
   await userEvent.keyboard('{Control>}{End}{/Control} Then eat.')
   await userEvent.keyboard('{Control>}{Home}{/Control}{Delete}{Delete}{Delete}')
   const added = 'First we sail.{++ Then eat.++}{>>@Ada Holm<<}'
   const write = () => surface.text.write()
-  expect(write()).toBe(`{--Fir--}{>>@Ada Holm<<}${added.slice(3)}`)
+  const both = `{--Fir--}{>>@Ada Holm<<}${added.slice(3)}`
+  expect(write()).toBe(both)
+  await userEvent.keyboard('{Control>}{End}{/Control}')
+  await compose('かな')
+  expect(write()).toContain(' Then eat.かな++}')
+  surface.undo()
+  await expect.poll(write).toBe(both)
   surface.undo()
   await expect.poll(write).toBe(added)
   surface.undo()

@@ -152,7 +152,11 @@ export function registerSuggestingMode(editor: LexicalEditor, name: string): () 
       return $isRangeSelection(caret) && $getNodeByKey(caret.anchor.key) !== null
     })
     if (!isCaretThere) editor.setEditorState(before, { tag: HISTORY_MERGE_TAG })
-    editor.update(() => $takeBackComposition() && $suggestText(composed, author), { discrete: true })
+    // One step with what was composed. A step back would leave that in the text otherwise, where it is no suggestion.
+    editor.update(() => $takeBackComposition() && $suggestText(composed, author), {
+      discrete: true,
+      tag: HISTORY_MERGE_TAG,
+    })
   }
 
   return mergeRegister(
