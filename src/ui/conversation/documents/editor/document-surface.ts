@@ -19,6 +19,7 @@ import {
   createEditor,
   FORMAT_TEXT_COMMAND,
   type ElementNode,
+  HISTORY_PUSH_TAG,
   KEY_ESCAPE_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -290,7 +291,8 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     toggleFormat: (format) => editor.dispatchCommand(FORMAT_TEXT_COMMAND, format),
     setBlock: (block) => editor.update(() => $setBlock(block)),
     setLink: (address) => editor.update(() => $setLink(address)),
-    settle: (isAccepted, id) => editor.update(() => $settleSuggestions(isAccepted, id)),
+    // Where only text goes, the history would take it for no change and undo it with the one before.
+    settle: (isAccepted, id) => editor.update(() => $settleSuggestions(isAccepted, id), { tag: HISTORY_PUSH_TAG }),
     addComment() {
       let added: ReturnType<typeof $addAnchor> = null
       editor.update(() => void (added = $addAnchor()), { discrete: true })

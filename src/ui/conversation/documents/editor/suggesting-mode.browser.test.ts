@@ -135,7 +135,7 @@ test('letters taken away one by one are one suggestion, also when the text is re
   expect(surface.text.write()).toBe('First we{-- **sail**.--}{>>@Ada Holm<<}')
 })
 
-test('a word that was typed, taken away or composed is one step back', async () => {
+test('a word that was typed, taken away or composed, and a settled suggestion, are one step back each', async () => {
   const surface = await suggestIn('First we sail.')
   await userEvent.keyboard('{Control>}{End}{/Control} Then eat.')
   await userEvent.keyboard('{Control>}{Home}{/Control}{Delete}{Delete}{Delete}')
@@ -143,6 +143,10 @@ test('a word that was typed, taken away or composed is one step back', async () 
   const write = () => surface.text.write()
   const both = `{--Fir--}{>>@Ada Holm<<}${added.slice(3)}`
   expect(write()).toBe(both)
+  surface.settle(true, surface.state.getSnapshot().suggestions[0]!.id)
+  await expect.poll(write).toBe(added.slice(3))
+  surface.undo()
+  await expect.poll(write).toBe(both)
   await userEvent.keyboard('{Control>}{End}{/Control}')
   await compose('かな')
   expect(write()).toContain(' Then eat.かな++}')
