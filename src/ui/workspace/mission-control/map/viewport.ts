@@ -67,6 +67,8 @@ export function createMapViewport(): MapViewport {
   /** The person asked for all of it. */
   let isWholeWanted = false
   let writtenZoom = 0
+  /** Where an animation leads, so that quick steps add up. */
+  let goal: View | null = null
   let frame = 0
   let restTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -108,15 +110,21 @@ export function createMapViewport(): MapViewport {
     restTimer = setTimeout(rest, restAfterMs)
   }
 
-  function jump(next: View): void {
+  function stop(): void {
     cancelAnimationFrame(frame)
+    goal = null
+  }
+
+  function jump(next: View): void {
+    stop()
     isMoved = true
     show(next)
   }
 
   function animate(to: View): void {
     if (prefersReducedMotion()) return jump(to)
-    cancelAnimationFrame(frame)
+    stop()
+    goal = to
     isMoved = true
     const from = view
     const startedAt = performance.now()
@@ -124,6 +132,7 @@ export function createMapViewport(): MapViewport {
       const progress = Math.min(1, Math.max(0, (now - startedAt) / animationMs))
       show(viewBetween(from, to, progress))
       if (progress < 1) frame = requestAnimationFrame(step)
+      else goal = null
     }
     frame = requestAnimationFrame(step)
   }
@@ -132,7 +141,7 @@ export function createMapViewport(): MapViewport {
   const fitted = () => fitView(screen, map)
 
   function showUnmoved(): void {
-    cancelAnimationFrame(frame)
+    stop()
     show(isWholeWanted ? fitted() : firstView(screen, map, urgentPart))
   }
 
@@ -154,7 +163,7 @@ export function createMapViewport(): MapViewport {
       observer.observe(next.root)
       return () => {
         observer.disconnect()
-        cancelAnimationFrame(frame)
+        stop()
         clearTimeout(restTimer)
         elements = null
       }
@@ -174,9 +183,8 @@ export function createMapViewport(): MapViewport {
       isWholeWanted = true
     },
     zoomBy(factor, point) {
-      const next = zoomAt(view, factor, point ?? middle(), fitted())
-      if (point) jump(next)
-      else animate(next)
+      if (point) jump(zoomAt(view, factor, point, fitted()))
+      else animate(zoomAt(goal ?? view, factor, middle(), fitted()))
     },
     panBy: (x, y) => jump({ ...view, x: view.x + x, y: view.y + y }),
     showCard: (box) => animate(cardView(box, screen)),
