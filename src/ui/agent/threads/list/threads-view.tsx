@@ -183,7 +183,7 @@ function NewThread({ viewerId, onStarted, ...props }: NewThreadProps) {
 
 const Intro = ({ agentName, children }: { agentName: string; children: ReactNode }) => (
   <div className="flex items-center gap-3 px-2 pt-1 pb-2">
-    <Text as="p" size="sm" tone="muted" className="min-w-0 flex-1 text-balance">
+    <Text as="p" size="sm" tone="muted" breakWords className="min-w-0 flex-1 text-balance">
       {agentName} opens its own threads as it works. You can start one too.
     </Text>
     {children}
