@@ -154,6 +154,8 @@ export function useMenuKeys({
       enterTimer.current = setTimeout(() => enterAgain(), longestEnterWait)
     } else if (!active) {
       if (!writtenAhead.current) return false
+      // It sends nothing while they wait, but the words before and behind it are two.
+      if (event.key === 'Enter') writtenAhead.current += ' '
     } else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
