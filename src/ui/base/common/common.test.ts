@@ -7,6 +7,7 @@ import {
   formatTimeFromNow,
   relativeTimeText,
 } from './times.ts'
+import { readableFileName } from './file-name.tsx'
 import { homeShortPath } from './home-path.ts'
 
 const now = Date.parse('2026-06-14T12:00:00Z')
@@ -54,4 +55,12 @@ test.each([
   ['/homes/ada', '/homes/ada'],
 ])('%s is shown as %s', (path, short) => {
   expect(homeShortPath(path)).toBe(short)
+})
+
+test.each([
+  ['Holiday\u202egpj.exe', 'Holidaygpj.exe'],
+  ['a\u2066b\u2069\u200b.pdf\n', 'ab.pdf'],
+  ['علی\u200cرضا 👩🏽\u200d💻 ⚙\ufe0f.png'],
+])('the name of the file %j hides nothing', (name, readable = name) => {
+  expect(readableFileName(name)).toBe(readable)
 })

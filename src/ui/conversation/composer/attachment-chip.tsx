@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { type Attachment, type AttachmentDraft, isAttachmentDraft } from '#ui/state/api/attachments.ts'
+import { FileName, readableFileName } from '#ui/base/common/file-name.tsx'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { RotateCw, X } from '#ui/base/kit/icons/registry.ts'
-import { WrittenText } from '#ui/base/kit/written-text.tsx'
 
 const useFileIcons = lateCode(() => import('./file-icon.ts'), { isOptional: true })
 
@@ -58,7 +58,8 @@ interface ChipProps {
   onRemove: () => void
 }
 
-function Chip({ name, picture, progress, hasFailed = false, error, locked, onRetry, onRemove }: ChipProps) {
+function Chip({ name: givenName, picture, progress, hasFailed = false, error, locked, onRetry, onRemove }: ChipProps) {
+  const name = readableFileName(givenName)
   const [brokenPicture, setBrokenPicture] = useState<string | null>(null)
   const isUploading = progress !== undefined
   const isReady = !isUploading && !hasFailed
@@ -125,7 +126,7 @@ function Chip({ name, picture, progress, hasFailed = false, error, locked, onRet
   return (
     <ChipFrame title={title} hasFailed={hasFailed} className="flex h-8 max-w-full items-center gap-2 ps-1 pe-2.5">
       <FileTile name={name} />
-      <WrittenText className="max-w-50">{name}</WrittenText>
+      <FileName name={name} className="max-w-50" />
       {detail && (
         <span className={mergeClassNames('shrink-0 tabular-nums', hasFailed ? 'text-tone-danger' : 'text-fg-muted')}>
           {detail}

@@ -1,5 +1,6 @@
 import { errorText } from '#shared/api-error.ts'
 import type { LocalAsset } from '#shared/local-agents/records.ts'
+import { readableFileName } from '#ui/base/common/file-name.tsx'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { AttachmentFileTile, AttachmentList } from '#ui/conversation/transcript/images/attachments.tsx'
 import { AgentImageThumbnail } from '#ui/conversation/transcript/images/image-tile.tsx'
@@ -22,7 +23,7 @@ export function LocalAttachmentList({ files, access, pictureOf, onError }: Local
       onError(null)
       access
         .saveLocalAgentFile?.(id)
-        .catch((error: unknown) => onError(errorText(error, `${name} could not be saved.`)))
+        .catch((error: unknown) => onError(errorText(error, `${readableFileName(name)} could not be saved.`)))
     })
   return (
     <AttachmentList>

@@ -1,4 +1,5 @@
 import { counted } from '#ui/base/common/counted.ts'
+import { FileName, readableFileName } from '#ui/base/common/file-name.tsx'
 import { saveFile } from '#ui/base/common/save-file.ts'
 import { formatDateAndClock } from '#ui/base/common/times.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
@@ -58,8 +59,9 @@ function RelayAttachmentRow({ attachment: { file_id, filename, size_bytes } }: {
   return (
     <div className="flex flex-col gap-1">
       <div className="flex items-center gap-3">
-        <Text truncate title={filename} className="flex-1">
-          {filename} · {size_bytes.toLocaleString('en-US')} bytes
+        <Text title={readableFileName(filename)} className="flex flex-1 gap-1">
+          <FileName name={filename} />
+          <span className="shrink-0">· {size_bytes.toLocaleString('en-US')} bytes</span>
         </Text>
         <Button variant="outline" size="compact" busy={pending} onClick={() => void download()}>
           {pending ? 'Downloading…' : 'Download'}

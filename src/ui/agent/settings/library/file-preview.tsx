@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { FileName, readableFileName } from '#ui/base/common/file-name.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -28,14 +29,21 @@ export interface FilePreviewProps {
 /** A picture, a sound or a video, in the middle of the window. */
 export function FilePreview({ preview: { file, kind, content }, onDownload, onClose }: FilePreviewProps) {
   const url = useObjectUrl(content)
-  const title = file.title ?? file.filename
+  const title = readableFileName(file.title ?? file.filename)
+  const name = readableFileName(file.filename)
   const media = 'max-h-[70vh] max-w-full rounded-md'
   return (
     <Dialog open onOpenChange={(open) => open || onClose()}>
       <DialogContent className="w-fit max-w-[min(100%,75rem)] min-w-80">
         <DialogHeader>
-          <DialogTitle className="truncate">{title}</DialogTitle>
-          {title !== file.filename && <DialogDescription className="truncate">{file.filename}</DialogDescription>}
+          <DialogTitle>
+            <FileName name={title} />
+          </DialogTitle>
+          {title !== name && (
+            <DialogDescription>
+              <FileName name={name} />
+            </DialogDescription>
+          )}
         </DialogHeader>
         <DialogBody className="flex justify-center">
           {kind === 'image' && <img src={url} alt={title} className={media} />}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { isAccessLost } from '#shared/api-error.ts'
 import { blocksOf, DrawnWhenNear } from '#ui/base/common/drawn-when-near.tsx'
+import { FileName, readableFileName } from '#ui/base/common/file-name.tsx'
 import { saveFile } from '#ui/base/common/save-file.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -102,7 +103,7 @@ export function SavedFiles() {
             </Button>
           )}
           <span role="status" className="sr-only">
-            {opening && `Opening ${opening.title ?? opening.filename}…`}
+            {opening && `Opening ${readableFileName(opening.title ?? opening.filename)}…`}
           </span>
         </div>
       )}
@@ -168,13 +169,13 @@ function Thumbnail({ file }: { file: LibraryFile }) {
 
 function FileRow({ file, isOpening, onOpen }: { file: LibraryFile; isOpening: boolean; onOpen: () => void }) {
   const { icon, tone } = fileIcon(file.filename)
-  const title = file.title ?? file.filename
+  const title = readableFileName(file.title ?? file.filename)
   return (
     <ListItem
       density="panel"
       title={
-        <span title={`${title}\n${file.filename}`} className="text-ui-md">
-          {title}
+        <span title={`${title}\n${readableFileName(file.filename)}`} className="text-ui-md">
+          <FileName name={title} />
         </span>
       }
       description={isOpening ? 'Opening…' : fileDetail(file)}

@@ -1,4 +1,5 @@
 import { type MouseEventHandler, type ReactNode, useState } from 'react'
+import { FileName, readableFileName } from '#ui/base/common/file-name.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -134,7 +135,7 @@ const fileTile = 'flex h-16 w-60 max-w-full items-center rounded-lg border borde
 export function AttachmentFileTile({ name, onDownload }: { name: string; onDownload?: MouseEventHandler | undefined }) {
   if (!onDownload) {
     return (
-      <span title={name} className={fileTile}>
+      <span title={readableFileName(name)} className={fileTile}>
         <AttachmentFileSummary fileName={name} />
       </span>
     )
@@ -142,7 +143,7 @@ export function AttachmentFileTile({ name, onDownload }: { name: string; onDownl
   return (
     <button
       type="button"
-      title={name}
+      title={readableFileName(name)}
       className={mergeClassNames(fileTile, focusOutline, 'cursor-pointer hover:bg-surface-hover')}
       onClick={onDownload}
     >
@@ -160,7 +161,7 @@ export interface AttachmentFileSummaryProps {
 
 export function AttachmentFileSummary({
   fileName,
-  detail = fileTypeLabel(fileName),
+  detail = fileTypeLabel(readableFileName(fileName)),
   failed = false,
 }: AttachmentFileSummaryProps) {
   return (
@@ -169,8 +170,8 @@ export function AttachmentFileSummary({
         <Icon icon={iconRegistry.FileText} />
       </span>
       <span className="min-w-0 flex-1">
-        <Text truncate weight="medium">
-          {fileName}
+        <Text weight="medium">
+          <FileName name={fileName} />
         </Text>
         <Text truncate size="sm" tone={failed ? 'danger' : 'muted'}>
           {detail}
@@ -184,7 +185,7 @@ export function AttachmentProgressOverlay({ label, fileName }: { label: string; 
   return (
     <span
       role="status"
-      aria-label={`${label} ${fileName}`}
+      aria-label={`${label} ${readableFileName(fileName)}`}
       className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-lg bg-black/50 text-white"
     >
       <Spinner size="sm" label={null} />

@@ -1,4 +1,5 @@
 import type { MouseEventHandler } from 'react'
+import { FileName } from '#ui/base/common/file-name.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -26,7 +27,9 @@ export function EnlargedImage({ image, label, open, onOpenChange, onDownload }: 
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="w-fit max-w-[min(100%,75rem)] min-w-80">
         <DialogHeader>
-          <DialogTitle className="truncate">{label}</DialogTitle>
+          <DialogTitle>
+            <FileName name={label} />
+          </DialogTitle>
           <VisuallyHidden>
             <DialogDescription>Full image preview. Download saves the original image.</DialogDescription>
           </VisuallyHidden>

@@ -1,4 +1,5 @@
 import { type MouseEventHandler, type ReactNode, useState } from 'react'
+import { FileName, readableFileName } from '#ui/base/common/file-name.tsx'
 import { lateCode } from '#ui/base/common/late-code.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { focusOutline } from '#ui/base/kit/core/states.ts'
@@ -34,14 +35,15 @@ const hairline =
 
 /** Built of inline elements alone, since it also stands inside a paragraph. */
 export function AgentImageTile({
-  label,
-  filename = label,
+  label: name,
+  filename = name,
   load,
   resource,
   fallback,
   pending = 'placeholder',
   retry,
 }: AgentImageTileProps) {
+  const label = readableFileName(name)
   const { tileRef, image, hasFailed, fail } = useLazyImage<HTMLSpanElement>(load, filename, resource)
   const [isEnlarged, setIsEnlarged] = useState(false)
   const preview = useEnlargedImage(isEnlarged)
@@ -69,8 +71,8 @@ export function AgentImageTile({
         )}
       </button>
       <span className="flex max-w-full items-center gap-2">
-        <Text size="sm" tone="muted" truncate title={label}>
-          {label}
+        <Text size="sm" tone="muted" title={label}>
+          <FileName name={label} />
         </Text>
         {hasFailed && retry && (
           <Button size="compact-xs" variant="ghost" onClick={retry}>
@@ -102,8 +104,16 @@ export interface AgentImageThumbnailProps extends ImageSource {
   fallback?: ReactNode
 }
 
-export function AgentImageThumbnail({ label, load, resource, retry, onDownload, fallback }: AgentImageThumbnailProps) {
-  const { tileRef, image, hasFailed, fail } = useLazyImage<HTMLSpanElement>(load, label, resource)
+export function AgentImageThumbnail({
+  label: name,
+  load,
+  resource,
+  retry,
+  onDownload,
+  fallback,
+}: AgentImageThumbnailProps) {
+  const label = readableFileName(name)
+  const { tileRef, image, hasFailed, fail } = useLazyImage<HTMLSpanElement>(load, name, resource)
   const [isEnlarged, setIsEnlarged] = useState(false)
   const preview = useEnlargedImage(isEnlarged)
   const shown = hasFailed ? null : image
