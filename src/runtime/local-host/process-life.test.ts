@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { randomInt, randomUUID } from 'node:crypto'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { open, readdir, readFile, writeFile } from 'node:fs/promises'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { waitForLocalHost } from '#machine/local-agents/client.ts'
 import { pause } from '#shared/clock.ts'
@@ -54,6 +55,32 @@ test('a model that was asked is not asked again after a crash', async () => {
   await start()
   expect((await client.request('history', { threadId })).operations).toMatchObject([{ status: 'interrupted' }])
 })
+
+test.each(['events', 'events_of_conversation'])(
+  'a host starts also with the last entries in %s damaged',
+  async (name) => {
+    const model = await startModelServer((question) => ({ ...echo(question), everyMs: 60_000 }))
+    onTestFinished(model.close)
+    const { profile, client, start, kill } = await createHostProfile()
+    const host = await start()
+    const { id: threadId } = await createConversation(client, model.endpoint)
+    await client.request('submit', { threadId, operationId: randomUUID(), text: 'Hello', attachments: [] })
+    while (model.questions.length === 0) await pause(20)
+    await kill(host)
+
+    const database = new DatabaseSync(profile.database)
+    database.exec('PRAGMA journal_mode = DELETE')
+    const { rootpage } = database.prepare('SELECT rootpage FROM sqlite_schema WHERE name = ?').get(name)!
+    database.close()
+    const file = await open(profile.database, 'r+')
+    const pageSize = 4096
+    await file.write(Buffer.alloc(pageSize, 0xff), 0, pageSize, (Number(rootpage) - 1) * pageSize)
+    await file.close()
+
+    await start()
+    expect(await client.request('takeDamagedFile')).toContain('catalog.sqlite.damaged-')
+  },
+)
 
 test('every message is taken once and answered at most once, whenever the process is killed', async () => {
   const rounds = Number(process.env.QUILLMAR_KILL_ROUNDS ?? 8)

@@ -93,12 +93,18 @@ const versions = [
   'ALTER TABLE conversations ADD COLUMN relay TEXT',
 ]
 
-/** What every start reads. With damage elsewhere, only what lies there is out of reach. */
+const unfinished = "FROM turns WHERE status IN ('queued', 'running')"
+
+/** What every start reads, and where it writes. With damage elsewhere, only what lies there is out of reach. */
 const needed = `
   SELECT * FROM agents;
   SELECT id, agent, name FROM conversations;
   SELECT * FROM settings;
-  SELECT * FROM turns WHERE status IN ('queued', 'running');
+  SELECT * FROM routines;
+  SELECT * ${unfinished};
+  SELECT max(cursor) FROM events;
+  SELECT * FROM events WHERE turn IN (SELECT id ${unfinished});
+  SELECT cursor FROM events WHERE conversation IN (SELECT conversation ${unfinished});
 `
 
 function initialize(database: DatabaseSync): void {
