@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { errorText } from '#shared/api-error.ts'
+import { onFirstClick } from '#ui/base/common/first-click.ts'
 import { IconButton } from '#ui/base/kit/button.tsx'
 import { Combobox, ComboboxInput, ComboboxItem, ComboboxList } from '#ui/base/kit/combobox.tsx'
 import { useMountEffect } from '#ui/base/kit/core/use-mount-effect.ts'
@@ -192,8 +193,9 @@ export function FolderPathPicker({
                     icon={X}
                     size="compact"
                     label={`Remove ${item.label} from projects`}
+                    data-one-by-one
                     // Of a double click, the second one would find the project gone.
-                    onClick={({ detail }) => detail < 2 && void removeProject(item.projectId!)}
+                    onClick={(event) => onFirstClick(() => removeProject(item.projectId!))(event)}
                   />
                 )}
               </div>
