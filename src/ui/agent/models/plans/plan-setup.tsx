@@ -112,10 +112,7 @@ export function PlanSetup({ provider, plans: { controller, ...plans }, onDone }:
           provider={provider}
           methods={data.methods ?? []}
           disabled={isBusy}
-          onStart={(method) => {
-            setIsAdding(false)
-            void controller.update({ action_name: 'start', method })
-          }}
+          onStart={(method) => void controller.update({ action_name: 'start', method })}
           onSaveClaude={async (token, label) => {
             const isSaved = await run(async (signal) => {
               await api.subscriptionAccounts.saveClaude({ token, ...(label && { label }) })
