@@ -22,7 +22,7 @@ import { FilePreview, type PreviewedFile } from './file-preview.tsx'
 import { createLibraryBlobCache, dayGroup, fileDetail, previewKind } from './library-files.ts'
 
 const loadFailure = 'Could not load files.'
-const rowHeight = 52
+const rowHeight = 58
 
 /** The files that an agent saved, the newest first. */
 export function SavedFiles() {

@@ -115,7 +115,7 @@ interface WorkflowListProps {
 }
 
 const savedRow = 'workflow-row-saved'
-const rowHeight = 52
+const rowHeight = 58
 const rowOf = (path: string) => `workflow-row:${path}`
 
 function WorkflowList(props: WorkflowListProps) {
