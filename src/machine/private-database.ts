@@ -1,5 +1,5 @@
 import { chmodSync } from 'node:fs'
-import { chmod, lstat, mkdir, truncate } from 'node:fs/promises'
+import { chmod, lstat, mkdir, rm } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pause } from '#shared/clock.ts'
@@ -79,22 +79,47 @@ export async function openPrivateDatabase(
         },
       }
     } catch (error) {
+      // Somebody has just taken a damaged one away.
+      if (isMissing(error)) continue
       if (!isBusy(error) || performance.now() >= deadline) throw error
       await pause(10 + Math.random() * 29)
     }
   }
 }
 
-/** For one that holds nothing which anybody would miss: a damaged file gives way to a new one. */
-export async function openReplaceableDatabase(
-  ...[path, ...options]: Parameters<typeof openPrivateDatabase>
+/**
+ * Those who find a file damaged together take turns, and each looks again first. Else the second one would take away what
+ * the first one has made anew.
+ */
+export async function openRepaired(
+  path: string,
+  patienceMs: number | undefined,
+  open: () => Promise<PrivateDatabase>,
+  replace: () => Promise<PrivateDatabase>,
 ): Promise<PrivateDatabase> {
+  const turn = await openPrivateDatabase(`${path}.repair`, () => {}, patienceMs)
   try {
-    return await openPrivateDatabase(path, ...options)
+    return await open()
   } catch (error) {
     if (!isDamaged(error)) throw error
-    // In place: whoever was faster keeps the lock, which would go with the file.
-    await truncate(path)
-    return openPrivateDatabase(path, ...options)
+    return await replace()
+  } finally {
+    turn.close()
+  }
+}
+
+/** For one that holds nothing which anybody would miss: a damaged file gives way to a new one. */
+export async function openReplaceableDatabase(
+  ...[path, initialize, patienceMs]: Parameters<typeof openPrivateDatabase>
+): Promise<PrivateDatabase> {
+  const open = () => openPrivateDatabase(path, initialize, patienceMs)
+  try {
+    return await open()
+  } catch (error) {
+    if (!isDamaged(error)) throw error
+    return openRepaired(path, patienceMs, open, async () => {
+      await rm(path)
+      return open()
+    })
   }
 }

@@ -57,3 +57,20 @@ test('an operation runs once, and none stays open for ever', async () => {
   expect(renewed.counts(scope)).toEqual({})
   renewed.close()
 })
+
+test('of several who find the journal damaged at once, none takes away what another has written', async () => {
+  // How they meet differs from time to time.
+  for (let round = 0; round < 10; round++) {
+    const path = join(await makeTemporaryFolder(), 'operations.sqlite')
+    await writeFile(path, 'no database'.repeat(1000))
+    const write = async (_: unknown, index: number) => {
+      const journal = await openOperationJournal(path, 10_000)
+      journal.accept(operation(`${index}`))
+      journal.close()
+    }
+    await Promise.all(Array.from({ length: 8 }, write))
+    const journal = await openOperationJournal(path)
+    expect(journal.counts(scope)).toEqual({ cancelled: 8 })
+    journal.close()
+  }
+})

@@ -1,6 +1,6 @@
 import { existsSync, renameSync } from 'node:fs'
 import type { DatabaseSync, SQLTagStore } from 'node:sqlite'
-import { isDamaged, openPrivateDatabase } from '#machine/private-database.ts'
+import { openPrivateDatabase, openRepaired } from '#machine/private-database.ts'
 
 /** What each version of the file has added, the first one first. */
 const versions = [
@@ -159,26 +159,24 @@ export async function openCatalog(path: string, patienceMs: number): Promise<Cat
 
 /** Puts a new file in the place of a damaged one, which stays beside it. */
 export async function replaceDamagedCatalog(path: string, patienceMs: number): Promise<void> {
-  // Hosts that start together take turns, or the second one would put aside what the first one has made anew.
-  const turn = await openPrivateDatabase(`${path}.repair`, () => {}, patienceMs)
   const open = (prepare: (database: DatabaseSync) => void) => openPrivateDatabase(path, prepare, 0)
-  try {
-    ;(await open(initialize)).close()
-  } catch (error) {
-    if (!isDamaged(error)) throw error
-    const aside = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
-    // The file itself goes last: a new one would take over what an old one has left beside it.
-    for (const part of ['-wal', '-shm', '-journal', '']) {
-      if (existsSync(path + part)) renameSync(path + part, aside + part)
-    }
-    const fresh = await open((database) => {
-      initialize(database)
-      database.prepare("INSERT INTO settings VALUES ('damagedFile', ?)").run(JSON.stringify(aside))
-    })
-    fresh.close()
-  } finally {
-    turn.close()
-  }
+  const whole = await openRepaired(
+    path,
+    patienceMs,
+    () => open(initialize),
+    () => {
+      const aside = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
+      // The file itself goes last: a new one would take over what an old one has left beside it.
+      for (const part of ['-wal', '-shm', '-journal', '']) {
+        if (existsSync(path + part)) renameSync(path + part, aside + part)
+      }
+      return open((database) => {
+        initialize(database)
+        database.prepare("INSERT INTO settings VALUES ('damagedFile', ?)").run(JSON.stringify(aside))
+      })
+    },
+  )
+  whole.close()
 }
 
 /** The disk has no room left for a change. */
