@@ -41,11 +41,7 @@ test('an agent changes the files of its project, and no others', async () => {
     expect(await use('write', { path, content: 'new' })).toEqual({ isDone: false, output })
     expect(await use('read', { path })).toEqual({ isDone: false, output })
   }
-  await mkdir(join(project, 'backup.git'))
-  await writeFile(join(project, 'backup.git/HEAD'), '')
-  for (const path of ['leads-to-nothing', 'notes/HEAD', 'backup.git/config']) {
-    expect(await use('write', { path, content: 'new' })).toMatchObject({ isDone: false })
-  }
+  expect(await use('write', { path: 'leads-to-nothing', content: 'new' })).toMatchObject({ isDone: false })
   expect(await readFile(join(home, 'taxes'), 'utf8')).toBe('old')
   expect(await readdir(home)).toEqual(['project', 'taxes'])
 
@@ -54,6 +50,21 @@ test('an agent changes the files of its project, and no others', async () => {
   expect(await useFiles(read, { folder: homedir(), mcpFile: null })).toMatchObject({
     output: expect.stringMatching(/^You may not use what/) as string,
   })
+})
+
+test('an agent makes and changes no repository, since its settings and hooks run commands', async () => {
+  const { project, use } = await startProject()
+  await mkdir(join(project, 'shop/hooks'), { recursive: true })
+  await mkdir(join(project, 'shop/tree/.git'), { recursive: true })
+  await writeFile(join(project, 'shop/HEAD'), 'ref: refs/heads/main\n')
+  const isWritten = async (path: string, content = 'new') => (await use('write', { path, content })).isDone
+
+  for (const path of ['shop/config', 'shop/hooks/pre-commit']) expect(await isWritten(path)).toBe(false)
+  for (const content of ['ref: refs/heads/main', 'a'.repeat(40)]) {
+    for (const path of ['notes/HEAD', 'notes/head']) expect(await isWritten(path, content)).toBe(false)
+  }
+  for (const path of ['bin/head', 'bin/HEAD', 'bin/config', 'shop/tree/src/main.ts'])
+    expect(await isWritten(path)).toBe(true)
 })
 
 test('what is no text is neither waited for nor broken', async () => {

@@ -36,6 +36,9 @@ function wayDown(folder: string, place: string): readonly string[] | null {
   return parts[0] === '..' ? null : parts.filter(Boolean)
 }
 
+/** With such a HEAD, Git takes any folder for a repository, and runs commands that are named in there. */
+const isHeadOfRepository = (content: string) => /^(?:ref:\s*refs\/|[\da-f]{40})/i.test(content)
+
 /** The project of an agent. */
 export interface ProjectFolder {
   readonly folder: string
@@ -110,6 +113,27 @@ export async function readProjectFile(folder: ProjectFolder, path: string): Prom
   }
 }
 
+async function hasHeadOfRepository(folder: string): Promise<boolean> {
+  try {
+    await using head = await open(`${folder}/HEAD`, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+    const { buffer, bytesRead } = await head.read(Buffer.alloc(64), 0, 64, 0)
+    return isHeadOfRepository(buffer.toString('latin1', 0, bytesRead))
+  } catch (error) {
+    // In old repositories it is a link.
+    return (error as NodeJS.ErrnoException).code === 'ELOOP'
+  }
+}
+
+/** Looks upwards as Git does, which meets the files of a project before the repository that they belong to. */
+async function isInRepository(folder: FileHandle, depth: number): Promise<boolean> {
+  for (let level = 0; level <= depth; level++) {
+    const above = within(folder, '../'.repeat(level))
+    if (await hasHeadOfRepository(above)) return true
+    if (await lstat(`${above}/.git`).catch(orNull)) return false
+  }
+  return false
+}
+
 /**
  * Puts a new file in the place of the old one. So a full disk leaves that one whole, and a file elsewhere that shares
  * its content, as package managers link them, keeps it.
@@ -118,9 +142,8 @@ export async function writeProjectFile(folder: ProjectFolder, path: string, cont
   const place = await findPlace(folder, path)
   const name = required(place.parts.at(-1), noFile)
   await using above = await openFolder(folderOf(place), true)
-  // Git takes any folder with a HEAD for a repository, and runs commands that are named beside it.
-  const isRepository = /^head[. ]*$/i.test(name) || (await lstat(within(above, 'HEAD')).catch(orNull)) !== null
-  if (isRepository) throw new Refusal(notYours)
+  const makesRepository = /^head[. ]*$/i.test(name) && isHeadOfRepository(content)
+  if (makesRepository || (await isInRepository(above, place.parts.length - 1))) throw new Refusal(notYours)
   const old = await lstat(within(above, name)).catch(orNull)
   if (old?.isSymbolicLink()) throw new Refusal(outside)
   if (old && !old.isFile()) throw new Refusal(noFile)
