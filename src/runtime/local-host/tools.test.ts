@@ -182,10 +182,11 @@ test('no redirect leads a sign-in to where others could read it', async () => {
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   const ask = (path: string, init?: RequestInit) => secureFetch(`http://127.0.0.1:${port}${path}`, init)
-  expect((await ask('/moved')).status).toBe(200)
+  const post = { method: 'POST', body: 'refresh_token=1' }
+  for (const init of [{}, post]) expect((await ask('/moved', init)).status).toBe(200)
   await expect(ask('/token')).rejects.toThrow('not protected')
-  await expect(ask('/token', { method: 'POST', body: 'refresh_token=1' })).rejects.toThrow('leads elsewhere')
-  expect(asked).toEqual(['GET /moved', 'GET /here', 'GET /token', 'POST /token'])
+  await expect(ask('/token', post)).rejects.toThrow('leads elsewhere')
+  expect(asked).toEqual(['GET /moved', 'GET /here', 'POST /moved', 'POST /here', 'GET /token', 'POST /token'])
 })
 
 test('a sign-in ends at any moment, also while its server keeps silent', async () => {

@@ -49,12 +49,14 @@ export function isProtected(address: string | URL): boolean {
 export async function secureFetch(input: string | URL, init?: RequestInit, mostRedirects = 10): Promise<Response> {
   if (!isProtected(input)) throw new Error('This sign-in is not protected')
   const response = await fetch(input, { ...init, redirect: 'manual' })
-  const next = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
-  if (next === null) return limited(response)
+  const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+  if (location === null) return limited(response)
   await response.body?.cancel()
-  // What is sent is for this address alone.
-  if (init?.body || mostRedirects === 0) throw new Error('This sign-in leads elsewhere')
-  return secureFetch(new URL(next, input), init, mostRedirects - 1)
+  const next = new URL(location, input)
+  // What is sent is for this server alone, which may want it at an address with a slash at its end.
+  const mayFollow = !init?.body || (response.status >= 307 && next.origin === new URL(input).origin)
+  if (!mayFollow || mostRedirects === 0) throw new Error('This sign-in leads elsewhere')
+  return secureFetch(next, init, mostRedirects - 1)
 }
 
 export type SignInStore = ReturnType<typeof createSignInStore>
