@@ -15,12 +15,12 @@ export function FileName({ name, className }: { name: string; className?: string
   const start = readable.replace(ending, '')
   return (
     <span dir="auto" className={mergeClassNames('flex w-fit max-w-full min-w-0 whitespace-pre', className)}>
-      {/* Read aloud, two parts would be two words. */}
+      {/* Read aloud or copied, two parts would be two words. */}
       <VisuallyHidden>{readable}</VisuallyHidden>
-      <span aria-hidden className="truncate">
+      <span aria-hidden className="truncate select-none">
         {start}
       </span>
-      <span aria-hidden className="shrink-0">
+      <span aria-hidden className="shrink-0 select-none">
         {readable.slice(start.length)}
       </span>
     </span>

@@ -48,6 +48,13 @@ test('what is no image says so, and a retry fetches anew', async () => {
   expect(fetchImage).toHaveBeenCalledTimes(2)
 })
 
+test('the name under an image is copied as one', async () => {
+  const { container } = render(<AgentMessageImages message={message} fetchImage={async () => picture()} />)
+  await expect.poll(() => container.querySelector('img')).not.toBeNull()
+  getSelection()!.selectAllChildren(container)
+  expect(String(getSelection()).trim()).toBe('pier.gif')
+})
+
 test('an image is fetched before the column around it has scrolled to it', async () => {
   const near = vi.fn(async () => picture())
   const far = vi.fn(async () => picture())
