@@ -1,4 +1,4 @@
-import type { Modifiers } from '#shared/page-stream/keys.ts'
+import type { KeyPress } from '#shared/page-stream/keys.ts'
 import type { Point, Rectangle, Subscribe } from './shapes.ts'
 
 /**
@@ -24,11 +24,7 @@ export interface WebViewOptions {
    */
   mayNavigate(address: string): boolean | Promise<string>
   /** True keeps a key from the page. */
-  takeKey(key: PressedKey): boolean
-}
-
-export interface PressedKey extends Modifiers {
-  readonly key: string
+  takeKey(press: KeyPress): boolean
 }
 
 export interface WebViewState {

@@ -1,5 +1,6 @@
 import { type MenuItem, menuSeparator, type Point } from '#platform/contract.ts'
-import type { PressedKey, WebView } from '#platform/web-view-contract.ts'
+import type { WebView } from '#platform/web-view-contract.ts'
+import { type KeyPress, shortcutLetter } from '#shared/page-stream/keys.ts'
 
 /** The menu of a place in a page. */
 export function pageMenu(
@@ -20,6 +21,7 @@ export function pageMenu(
   ]
 }
 
-export function opensDeveloperTools({ key, ctrlKey, shiftKey, altKey, metaKey }: PressedKey): boolean {
-  return key === 'F12' || (key.toLowerCase() === 'i' && ((metaKey && altKey) || (ctrlKey && shiftKey)))
+export function opensDeveloperTools(press: KeyPress): boolean {
+  const { key, ctrlKey, shiftKey, altKey, metaKey } = press
+  return key === 'F12' || (shortcutLetter(press) === 'I' && ((metaKey && altKey) || (ctrlKey && shiftKey)))
 }
