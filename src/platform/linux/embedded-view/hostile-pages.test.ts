@@ -27,6 +27,13 @@ const pages: Record<string, string> = {
     </script>`,
   '/loop': '<title>Loop</title><script>setTimeout(() => { for (;;); }, 500)</script>',
   '/alerts': '<title>Alerts</title><script>setTimeout(() => { for (;;) alert("Again") }, 500)</script>',
+  '/endless': `<title>Endless</title><body style="margin:0">
+    <select style="position:absolute;width:200px;height:40px"></select>
+    <button style="position:absolute;top:50px;width:200px;height:40px" onclick="ask()">Ask</button>
+    <script>
+      document.querySelector('select').innerHTML = '<option>One'.repeat(300_000)
+      const ask = () => (document.title = prompt('Which?', 'a'.repeat(20_000_000)).length)
+    </script>`,
   '/next': '<title>Next</title>',
   '/lurking': `<title>Lurking</title><body style="margin:0">
     <button style="position:absolute;width:200px;height:40px" onclick="document.title = 'Pressed'; setTimeout(reach, 2000)">Play</button>
@@ -166,3 +173,29 @@ test.each(['Loop', 'Alerts'])(
   },
   60_000,
 )
+
+test('neither a countless list nor an endless proposal holds up the window', async () => {
+  const { view } = open('/endless')
+  await loaded(view, 'Endless')
+  await eventually(async () => {
+    await pressInPage(50, 20)
+    expect(await view.evaluate('document.activeElement.localName', 2000)).toBe('select')
+  })
+  // To make such a list takes the window much longer.
+  const begun = performance.now()
+  await pressInPage(50, 20)
+  await rest(500)
+  await inWindow('0')
+  expect(performance.now() - begun).toBeLessThan(5000)
+
+  await pressInPage(50, 70)
+  await eventually(() => expect(view.evaluate('0', 300)).rejects.toThrow('The page does not answer'))
+  // Keys that follow each other quickly are not for the question.
+  const hasAnswer = () => /^\d{1,5}$/.test(view.state().title)
+  for (let presses = 0; presses < 15 && !hasAnswer(); presses++) {
+    await type('Enter', '\r')
+    await rest(1000)
+  }
+  expect(hasAnswer()).toBe(true)
+  view.close()
+}, 60_000)
