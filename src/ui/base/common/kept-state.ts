@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react'
 import { isObject } from '#shared/checks.ts'
 
 const keptBy = new WeakMap<object, Map<string, unknown>>()
@@ -10,21 +10,34 @@ export function keptValuesOf(owner: object): Map<string, unknown> {
   return kept
 }
 
+interface Kept<Value> {
+  readonly value: Value
+  /** Of the component that shows it now, or did last. */
+  readonly setValue: Dispatch<SetStateAction<Value>>
+}
+
 /**
  * State that outlives its component, for as long as `owner` is there: what the person has begun is as they left it when
  * they come back. Without an owner it is ordinary state. `forget` begins anew, also after the component has gone.
  */
 export function useKeptState<Value>(owner: object | undefined, name: string, start: () => Value) {
+  const all = owner && (keptValuesOf(owner) as Map<string, Kept<Value>>)
   const [value, setValue] = useState(() => {
-    const kept = owner && keptBy.get(owner)
-    return kept?.has(name) ? (kept.get(name) as Value) : start()
+    const kept = all?.get(name)
+    return kept ? kept.value : start()
   })
+  const latest = useRef(value)
   useEffect(() => {
-    if (owner) keptValuesOf(owner).set(name, value)
-  }, [owner, name, value])
+    latest.current = value
+    all?.set(name, { value, setValue })
+  }, [all, name, value])
   const forget = () => {
     setValue(start)
-    if (owner) keptValuesOf(owner).delete(name)
+    const kept = all?.get(name)
+    // Whoever came back meanwhile and wrote on keeps that.
+    if (!kept || kept.value !== latest.current) return
+    kept.setValue(start)
+    all?.delete(name)
   }
   return [value, setValue, forget] as const
 }

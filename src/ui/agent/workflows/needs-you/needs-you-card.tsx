@@ -56,7 +56,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
     onOpen,
     onDismiss,
   } = props
-  const [values, setValues] = useKeptState<QuestionValues>(signIn, `answer:${id}`, () => ({}))
+  const [values, setValues, forget] = useKeptState<QuestionValues>(signIn, `answer:${id}`, () => ({}))
   const [answered, setAnswered] = useState<string | null>(null)
   const [isDismissed, setIsDismissed] = useState(false)
   const { pending, error, run } = useAction()
@@ -82,6 +82,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
     run(async () => {
       const answers = answersOf(questions, current)
       setAnswered(await onAnswer(answers, labelsOf(questions, answers)))
+      forget()
     }, 'Your answer could not be sent.')
   const dismiss = () =>
     run(async () => {
