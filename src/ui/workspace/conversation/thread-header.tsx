@@ -8,7 +8,7 @@ import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { ConversationThread } from '#ui/state/conversation/types.ts'
 import type { WorkspaceController, WorkspaceSnapshot } from '#ui/state/controller/types.ts'
 import { useShell, useWorkspace } from '#ui/state/workspace-context.ts'
-import { lastFailure } from '../browser/open-outside.ts'
+import { lastFailure } from '../last-failure.ts'
 import { conversationScopeKey } from '../scope.ts'
 import { useThreadTitle } from './thread-title.ts'
 
