@@ -1,5 +1,6 @@
 import { buildSettings } from '#shared/build-settings.ts'
 import { isObject } from '#shared/checks.ts'
+import { parseJson } from '#shared/readers.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 
 /** The page speaks to the provider itself, with a short-lived credential that the service hands out. */
@@ -24,10 +25,6 @@ export function openTranscriptionSocket(credential: string): WebSocket {
 
 /** Null when the provider sent anything but a record. */
 export function parseProviderEvent(data: unknown): Record<string, unknown> | null {
-  try {
-    const event: unknown = JSON.parse(String(data))
-    return isObject(event) ? event : null
-  } catch {
-    return null
-  }
+  const event = parseJson(String(data))
+  return isObject(event) ? event : null
 }

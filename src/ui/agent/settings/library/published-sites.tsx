@@ -1,4 +1,5 @@
 import { useRecordControl } from '#ui/base/common/record-control.ts'
+import { formatDayAndYear } from '#ui/base/common/times.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -68,10 +69,7 @@ export function PublishedSites() {
 
 function SiteRow({ site, onOpen }: { site: PublishedSite; onOpen: () => void }) {
   const { name, url, visibility, https, deployments_count, deployed_at } = site
-  const published = [
-    deployments_count !== undefined && `Version ${deployments_count}`,
-    deployed_at && new Date(deployed_at).toLocaleDateString(undefined, { dateStyle: 'medium' }),
-  ]
+  const published = [deployments_count !== undefined && `Version ${deployments_count}`, formatDayAndYear(deployed_at)]
   return (
     <ListItem
       density="panel"
