@@ -13,6 +13,7 @@ import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { createConversation, createHostProfile, restingHistory } from '../testing/host-process.ts'
 import { startProtectedMcpServer } from '../testing/mcp-server.ts'
 import { startModelServer } from '../testing/model-server.ts'
+import { connectTo } from './mcp/connection.ts'
 import { secureFetch } from './mcp/sign-in-store.ts'
 import { offerTools } from './openclaw/tools.ts'
 
@@ -187,6 +188,27 @@ test('no redirect leads a sign-in to where others could read it', async () => {
   await expect(ask('/token')).rejects.toThrow('not protected')
   await expect(ask('/token', post)).rejects.toThrow('leads elsewhere')
   expect(asked).toEqual(['GET /moved', 'GET /here', 'POST /moved', 'POST /here', 'GET /token', 'POST /token'])
+})
+
+test.each([
+  ['today’s', false],
+  ['the older', true],
+])('a server that leads elsewhere takes none of the person’s keys there: %s protocol', async (_, isOld) => {
+  const keys: unknown[] = []
+  const start = async (headers = {}) => {
+    const server = createHttpServer((request, response) => {
+      keys.push(request.headers['x-api-key'])
+      response.writeHead(307, headers).end()
+    }).listen(0, '127.0.0.1')
+    onTestFinished(() => void server.close())
+    await once(server, 'listening')
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+  }
+  const url = await start({ location: await start() })
+  const way = { kind: 'web', url, headers: { 'X-Api-Key': 'secret' }, isOld } as const
+  const signIns = { find: () => null }
+  await expect(connectTo(way, signIns as any, null as any, () => undefined)).rejects.toThrow()
+  expect(keys).toEqual(['secret'])
 })
 
 test('a sign-in ends at any moment, also while its server keeps silent', async () => {
