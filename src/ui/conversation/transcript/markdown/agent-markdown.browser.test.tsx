@@ -33,6 +33,12 @@ test.each(Object.entries(diagrams))(
   },
 )
 
+test('a screen reader reads what is written in a diagram', async () => {
+  render(<AgentMarkdown text={fence('mermaid', 'flowchart LR\n  A[Cart] -->|pay| B{Phone?}')} />)
+  const texts = page.getByRole('figure', { name: 'Diagram' }).getByRole('group')
+  await expect.element(texts, { timeout: 30_000 }).toHaveTextContent('payCartPhone?')
+})
+
 test(
   'where remote images are forbidden, neither an image nor a diagram asks for an address',
   { timeout: 40_000 },

@@ -45,8 +45,11 @@ async function draw(source: string): Promise<RenderedDiagram> {
   })
   renderCount += 1
   const { svg } = await mermaid.render(`agent-diagram-${renderCount}`, source)
-  return { svg: applyThemeColours(svg), fetches: fetchesPictures(svg) }
+  return { svg: applyThemeColours(withReadableTexts(svg)), fetches: fetchesPictures(svg) }
 }
+
+/** A screen reader takes a picture as a whole, and would find nothing that is written in it. */
+const withReadableTexts = (svg: string) => svg.replace(/^(<svg\b[^>]*) role="img"/, '$1 role="group"')
 
 /** Read in a document of its own, where nothing loads. */
 function fetchesPictures(svg: string): boolean {
