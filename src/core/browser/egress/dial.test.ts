@@ -1,5 +1,6 @@
+import { getEventListeners } from 'node:events'
 import { networkInterfaces } from 'node:os'
-import { Socket } from 'node:net'
+import { Socket, type TcpNetConnectOpts } from 'node:net'
 import { expect, test } from 'vitest'
 import { blockedDestination, dialPublicDestination } from './dial.ts'
 
@@ -24,17 +25,20 @@ async function outcomeOf(host: unknown, port: unknown): Promise<unknown> {
     if (!names[name]) return (await import('node:dns/promises')).lookup(name, { all: true })
     return names[name].map((address) => ({ address, family: address.includes(':') ? 6 : 4 }))
   }
-  const dial = ({ lookup }: { lookup?: unknown }) => {
+  const dial = (options: TcpNetConnectOpts) => {
     const answer = (_: unknown, addresses: { address: string }[]) =>
       dialled.push(...addresses.map((one) => one.address))
-    ;(lookup as (host: unknown, options: object, done: typeof answer) => void)(host, {}, answer)
-    return new Socket()
+    ;(options.lookup as unknown as (host: unknown, options: object, done: typeof answer) => void)(host, {}, answer)
+    return new Socket(options)
   }
   const { signal } = new AbortController()
-  return dialPublicDestination(host, port, { signal, resolve, dial }).then(
+  const outcome = await dialPublicDestination(host, port, { signal, resolve, dial }).then(
     () => dialled,
     (error: NodeJS.ErrnoException) => error.code,
   )
+  // The signal is that of a route, which outlives thousands of sockets.
+  expect(getEventListeners(signal, 'abort')).toEqual([])
+  return outcome
 }
 
 test('only web servers on the internet are ever dialled, at the very addresses that were checked', async () => {

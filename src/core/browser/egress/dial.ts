@@ -30,8 +30,9 @@ export async function dialPublicDestination(host: unknown, port: unknown, option
     throw blocked('Private destinations are blocked')
   }
   signal.throwIfAborted()
+  // Not the signal too: a socket holds on to it after its end, and a route lives for days.
   return dial({
-    ...{ host, port, signal, noDelay: true },
+    ...{ host, port, noDelay: true },
     // The site may have more to say when the browser has said everything, and the other way round.
     allowHalfOpen: true,
     autoSelectFamily: true,
