@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { pauseDeviceService } from '#machine/device/control-client.ts'
 import { type LocalApprovalRequest, toLine } from '#machine/device/control-protocol.ts'
 import { pause } from '#shared/clock.ts'
-import { agentId, connect, lendComputer, type LentComputer } from './testing/lent-computer.ts'
+import { agentId, connect, lendComputer, type LentComputer, type Work } from './testing/lent-computer.ts'
 
 /** What the person is asked next. */
 async function question(computer: LentComputer, before?: LocalApprovalRequest): Promise<LocalApprovalRequest> {
@@ -85,18 +85,26 @@ test('what was allowed runs, and everything else is refused with its sentence', 
 
 test('what an agent asked before the computer was removed does not run once it is connected again', async () => {
   const computer = await lendComputer()
-  const { ask, binding, cloud, home, project, target } = computer
+  const { ask, binding, cloud, home, order, project, target } = computer
   await connect(computer)
   await computer.allow('machine', [agentId], home)
+  const request = { command: ['echo'], cwd: project }
+  const begun: Work[] = []
+  await order('system.run', request, (work) => (begun.push(work), work))
   const device = cloud.state.organizations[0]!.devices.find(({ id }) => id === binding.deviceId)!
   device.pairing_generation += 1
   const connection = { ...target.connection, pairing_generation: device.pairing_generation }
   expect(await ask({ kind: 'connect', intent: { ...target, connection } })).toMatchObject({ ok: true })
-  const outcome = await computer.order('system.run', { command: ['echo'], cwd: project }, (work) => ({
+  const waiting = await order('system.run', request, (work) => ({
     ...work,
     admission: { ...work.admission, pairing_generation: binding.pairingGeneration },
   }))
-  expect(outcome).toMatchObject({ state: 'failed', error: 'Local tasks are not allowed for this computer' })
+  expect(waiting).toMatchObject({ state: 'failed', error: 'Local tasks are not allowed for this computer' })
+  // Whoever hears that it was not allowed would have it done elsewhere too.
+  expect(await order('system.run', request, () => begun[0]!)).toMatchObject({
+    state: 'completed',
+    error: 'The device service ended before it could report the result',
+  })
 })
 
 test('a coding tool works on a task where the whole computer is lent', async () => {

@@ -19,7 +19,7 @@ import { createStandInService, type StandInService } from '../create-service.ts'
 import type { CommandOrder, WorkOutcome } from '../device-work.ts'
 import { signIn } from './sign-in.ts'
 
-type Work = Parameters<NonNullable<Parameters<StandInService['deviceWork']['order']>[1]>>[0]
+export type Work = Parameters<NonNullable<Parameters<StandInService['deviceWork']['order']>[1]>>[0]
 
 const organizationId = 'org_tern'
 const userId = 'usr_ada'

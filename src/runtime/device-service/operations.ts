@@ -90,13 +90,19 @@ export function createOperations(
     outlasts: Outlasts,
   ): Promise<WorkReport> {
     const { invocation, admission: asked } = work
+    const operation = {
+      ...scope,
+      // An earlier registration of this computer may have begun it.
+      pairingGeneration: asked.pairing_generation,
+      operationId: work.operation_id,
+      invocationId: invocation.id,
+      requestHash: invocationHash(invocation),
+    }
+    const known = reportAgain(operation)
+    if (known) return known
     // Until the person has decided anew, what they allowed an earlier registration is still stored.
     if (asked.device_id !== scope.deviceId || asked.pairing_generation !== scope.pairingGeneration)
       throw new Error('Local tasks are not allowed for this computer')
-    const requestHash = invocationHash(invocation)
-    const operation = { ...scope, operationId: work.operation_id, invocationId: invocation.id, requestHash }
-    const known = reportAgain(operation)
-    if (known) return known
 
     // It may ask a slow login shell, and nothing slow may come between the look at the folder and the command in it.
     if (systemCommands.has(invocation.command)) await programs.environment()
