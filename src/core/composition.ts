@@ -106,8 +106,7 @@ export function composeCore(
 
   const navigation = createNavigationController({
     scheme: identity.scheme,
-    organizationId: () => credentials()?.organizationId ?? null,
-    sessionKey: () => credentials()?.token ?? null,
+    credentials,
     changed(target) {
       tellPage('onNavigation', target)
     },

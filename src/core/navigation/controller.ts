@@ -1,11 +1,10 @@
 import type { ConversationTarget, NavigationTarget } from '#bridge/records.ts'
+import type { ReadCredentials, SignIn } from '../service/credentials.ts'
 import { parseAgentLink } from './agent-link.ts'
 
 interface NavigationCollaborators {
   readonly scheme: string
-  organizationId(): string | null
-  /** Another key means another sign-in. */
-  sessionKey(): string | null
+  readonly credentials: ReadCredentials
   changed(target: NavigationTarget): void
 }
 
@@ -15,7 +14,7 @@ export interface NavigationController {
   acknowledge(revision: number): void
   /** `announce` tells the page of the new session, before a link that waited for it goes out. */
   sessionChanged(announce?: () => void): void
-  /** Rises with every sign-in, sign-out or new token, so that work of an older session can be dropped. */
+  /** Rises with every sign-in and sign-out, so that work of an older session can be dropped. */
   readonly generation: number
   getSnapshot(): NavigationTarget | null
 }
@@ -25,10 +24,11 @@ const otherOrganization =
 
 /** Keeps the latest link until the page has taken it. */
 export function createNavigationController(collaborators: NavigationCollaborators): NavigationController {
-  const { scheme, organizationId, sessionKey, changed } = collaborators
+  const { scheme, credentials, changed } = collaborators
+  const organizationId = () => credentials()?.organizationId ?? null
   let revision = 0
   let generation = 0
-  let lastKey: string | null = null
+  let lastSession: SignIn | null = null
   let pending: ConversationTarget | null = null
   let delivered: { readonly snapshot: NavigationTarget; readonly organizationId: string } | null = null
 
@@ -56,9 +56,9 @@ export function createNavigationController(collaborators: NavigationCollaborator
       if (delivered?.snapshot.revision === taken) delivered = null
     },
     sessionChanged(announce) {
-      const key = sessionKey()
-      if (key !== lastKey) {
-        lastKey = key
+      const session = credentials()
+      if (session !== lastSession) {
+        lastSession = session
         generation++
         delivered = null
       }

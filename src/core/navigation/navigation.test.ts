@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { NavigationTarget } from '#bridge/records.ts'
+import { createSignInHolder } from '../service/credentials.ts'
 import { agentLinkFor, parseAgentLink } from './agent-link.ts'
 import { createNavigationController } from './controller.ts'
 
@@ -37,34 +38,34 @@ describe('agent links', () => {
 })
 
 function setUp() {
-  const session = { organizationId: null as string | null, token: null as string | null }
+  const session = createSignInHolder()
   const events: (NavigationTarget | string)[] = []
   const controller = createNavigationController({
     scheme: 'quillmar',
-    organizationId: () => session.organizationId,
-    sessionKey: () => session.token,
+    credentials: session.read,
     changed: (change) => events.push(change),
   })
-  const signIn = (organizationId: string | null, token: string | null) => {
-    Object.assign(session, { organizationId, token })
-    controller.sessionChanged(() => events.push(`session ${controller.generation}`))
+  const tell = () => controller.sessionChanged(() => events.push(`session ${controller.generation}`))
+  const signIn = (organizationId: string) => {
+    session.replace({ token: 'one', userId: 'user', organizationId })
+    tell()
   }
-  return { controller, events, signIn }
+  return { controller, events, signIn, tell }
 }
 
 test('a link that waited for the sign-in comes after the news of the session', () => {
   const { controller, events, signIn } = setUp()
   expect(controller.open(link)).toBe(true)
   expect(controller.getSnapshot()).toBeNull()
-  signIn('org_a', 'one')
+  signIn('org_a')
   const delivered = { revision: 1, sessionGeneration: 1, target }
   expect(events).toEqual(['session 1', delivered])
   expect(controller.getSnapshot()).toEqual(delivered)
 })
 
 test('the latest link stays until the page has taken it, and never outlives its session', () => {
-  const { controller, events, signIn } = setUp()
-  signIn('org_a', 'one')
+  const { controller, events, signIn, tell } = setUp()
+  signIn('org_a')
   controller.open(link)
   controller.open('quillmar://agents/org_other/agent_b')
   expect(events.at(-1)).toMatchObject({ revision: 2, error: expect.stringContaining('another organization') })
@@ -74,10 +75,10 @@ test('the latest link stays until the page has taken it, and never outlives its 
   expect(controller.getSnapshot()).toBeNull()
 
   controller.open(link)
-  signIn('org_a', 'one')
+  tell()
   expect(controller).toMatchObject({ generation: 1 })
   expect(controller.getSnapshot()?.revision).toBe(3)
-  signIn('org_b', 'two')
+  signIn('org_b')
   expect(controller).toMatchObject({ generation: 2 })
   expect(controller.getSnapshot()).toBeNull()
   expect(controller.open('quillmar://elsewhere')).toBe(false)

@@ -2,7 +2,7 @@ import type { BridgedRequest, BridgedResponse } from '#bridge/records.ts'
 import { isObject } from '#shared/checks.ts'
 import { pathSegmentIdPattern } from '#shared/id-patterns.ts'
 import { videoAccept } from '#shared/inline-media.ts'
-import { bearer, type ReadCredentials, type SessionCredentials } from './credentials.ts'
+import { bearer, type ReadCredentials } from './credentials.ts'
 import { bridgedMethods, organizationPath, resolveAllowedApiUrl } from './allowed-paths.ts'
 import type { Fetch } from './platform-fetch.ts'
 import { checkRelayFileRequest, readRelayFile } from './relay-file.ts'
@@ -19,7 +19,7 @@ interface RequestProxyCollaborators {
   readonly httpFetch: Fetch
   readonly isPackaged: boolean
   /** May refuse a change of this computer's own delivery policy before it is sent. */
-  stageDeliveryPolicy?(address: URL, request: BridgedRequest, credentials: SessionCredentials): Promise<void>
+  stageDeliveryPolicy?(address: URL, request: BridgedRequest): Promise<void>
   observeDeliveryPolicy?(answer: unknown): Promise<void> | void
 }
 
@@ -125,7 +125,7 @@ export function createRequestProxy(collaborators: RequestProxyCollaborators): Ru
 
     const ask = async () => {
       signal.throwIfAborted()
-      await stageDeliveryPolicy?.(url, request, session)
+      await stageDeliveryPolicy?.(url, request)
       signal.throwIfAborted()
       const answer = await hearing(platformFetch)(url, {
         method,
