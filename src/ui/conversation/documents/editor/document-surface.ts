@@ -39,7 +39,7 @@ import { $blockType, $isInLink, $setBlock, $setLink } from './blocks.ts'
 import { $placeComposition } from './composition-place.ts'
 import { type BlockType, type DocumentMode, textFormats } from './document-modes.ts'
 import { followNodes } from './follow-nodes.ts'
-import { ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
+import { layoutBeforeSelection, ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
 import { stepPauseMs } from './typing-steps.ts'
@@ -114,6 +114,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     namespace: 'QuillmarDoc',
     nodes: documentNodes,
     theme,
+    dom: layoutBeforeSelection,
     editable: false,
     onError(error) {
       throw error

@@ -1,4 +1,4 @@
-import type { LexicalEditor } from 'lexical'
+import { $getSelection, $isRootNode, type EditorDOMRenderConfig, type LexicalEditor } from 'lexical'
 
 /** A letter in a long document should cost as little as one in a short one. What would walk through all of it ends here. */
 
@@ -20,3 +20,13 @@ export function putNodesInOrder(editor: LexicalEditor): void {
  * in, unless that has these. The editor keeps its caret itself.
  */
 export const ownCaret = { selectionStart: 0, selectionEnd: 0, value: '' }
+
+/**
+ * A step back can bring thousands of blocks and select them all. Chromium lays them out for the selection, which takes
+ * seconds, unless they were laid out before it.
+ */
+export const layoutBeforeSelection: Partial<EditorDOMRenderConfig> = {
+  $decorateDOM(node, _, element) {
+    if ($isRootNode(node) && $getSelection()?.isCollapsed() === false) element.getBoundingClientRect()
+  },
+}
