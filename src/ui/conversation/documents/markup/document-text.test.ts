@@ -88,6 +88,11 @@ test.each<[name: string, markdown: string, outline: string]>([
     '[list: [listitem: a [insert by Someone: b]][listitem: c]][list: [listitem: d]]',
   ],
   ['a suggestion that ends with a brace', 'a {++b {++}{>>@Ann<<} c', '[paragraph: a [insert by Ann: b {] c]'],
+  [
+    'a suggestion with its own signs in code',
+    'a {++`i++}` b++}{>>@Ann<<} c',
+    '[paragraph: a [insert by Ann: i++} b] c]',
+  ],
   ['bold between a bracket and a link', 'see [1] **b** [c](d)', '[paragraph: see [1] *b* [link: c]]'],
   [
     'a link and bold around code, behind others',
@@ -137,6 +142,7 @@ test.each([
   ['**a** b', 'b:a|bi: |:b'],
   ['cal&#108;**(x)** or **Note:**&#110;o', ':call|b:(x)|: or |b:Note:|:no'],
   ['&#97;**~~b~~** ~~*c* d~~', ':a|bs:b|: |is:c|s: d'],
+  [String.raw`**a \*** ~~\~5~~`, 'b:a * |s:~5'],
 ])('formats are written so that they are read again: %s', (written, source) => {
   const { editor, text } = open('x')
   editor.update(

@@ -1,5 +1,6 @@
 import { $isLinkNode } from '@lexical/link'
 import { $createTextNode, $isElementNode, $isTextNode, type LexicalNode } from 'lexical'
+import { codeBlock, codeInLine, ownLine } from './code-spans.ts'
 import { heldLineBreak } from './scan-markup.ts'
 
 /*
@@ -8,15 +9,12 @@ import { heldLineBreak } from './scan-markup.ts'
  * line by itself: one that leaves something open takes the next one along.
  */
 
-const block = /(?<![^\n])[ \t]*(?<fence>`{3,})[^`\n]*(?![^\n])[^]*?(?:\n[ \t]*\k<fence>`*[ \t]*(?![^\n])|$)/
 const blockOfOneLine = /(?<![^\n])[ \t]*```[^\n]*/
 const escaped = /\\[^\n]/
-/** A line that is a block of its own, or that ends with the sign for a line break. */
-const ownLine = /[^\S\n]*(?:\n|$|#{1,6}\s|>|\||[-*+]\s|\d+\.\s|\[[\sxX]?\]\s|`{3}|[^\n]*(?: {2}|\\)\n)/
-const code = new RegExp(
-  `(?<!(?<!\\\\)\`)(?<ticks>\`+)(?!\`)(?:[^\\n]|\\n(?!${ownLine.source}))*?(?<!\`)\\k<ticks>(?!\`)`,
+const pattern = new RegExp(
+  [codeBlock, blockOfOneLine, escaped, codeInLine, /\n/].map(({ source }) => source).join('|'),
+  'g',
 )
-const pattern = new RegExp([block, blockOfOneLine, escaped, code, /\n/].map(({ source }) => source).join('|'), 'g')
 const heldPattern = /\+\uFDD9(\d+)\uFDD9\+/g
 
 /** Between blanks they mean nothing. */

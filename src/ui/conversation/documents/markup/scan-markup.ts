@@ -1,3 +1,4 @@
+import { codeBlock, codeInLine } from './code-spans.ts'
 import { unknownAuthor } from './suggestion-node.ts'
 
 /*
@@ -28,7 +29,10 @@ export const tokenPattern = /\+\uFDD0(\d+)\uFDD0\+/g
 /** Stands for a line break inside a construct, which would end a line of Markdown. It is white space, as that is. */
 export const heldLineBreak = '\u2028'
 
-const delimiters = /\\[!-/:-@[-`{-~]|^[ \t]*(`{3,})|\{(==|\+\+|--|~~)|(==|\+\+|--|~~)\}|~>/gm
+const escaped = /\\[!-/:-@[-`{-~]/
+const marks = /\{(?<opening>==|\+\+|--|~~)|(?<closing>==|\+\+|--|~~)\}|~>/
+/** What is no mark is found only to be passed over. */
+const delimiters = new RegExp([escaped, codeBlock, codeInLine, marks].map(({ source }) => source).join('|'), 'g')
 const authorTag = /\{>>@([^<>{}\n]{1,80})<<\}/y
 const idsTag = /\{>>((?:#[\w-]{1,64}\s+)*#[\w-]{1,64}\s*)<<\}/y
 
@@ -49,13 +53,6 @@ interface Edit {
 function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray | null {
   pattern.lastIndex = index
   return pattern.exec(text)
-}
-
-/** The end of the code block whose fence was met. */
-function endOfCode(text: string, from: number, fence: string): number {
-  const closing = new RegExp(String.raw`^[ \t]*\`{${fence.length},}[ \t]*$`, 'gm')
-  closing.lastIndex = from
-  return closing.exec(text) ? closing.lastIndex : text.length
 }
 
 export function scanMarkup(source: string): ScannedText {
@@ -82,20 +79,14 @@ export function scanMarkup(source: string): ScannedText {
 
   const pattern = new RegExp(delimiters)
   for (let found = pattern.exec(source); found; found = pattern.exec(source)) {
-    const [text, fence, opening, closing] = found
-    const { index } = found
-    if (fence) {
-      // A fence of one line is code in a line.
-      const lineEnd = source.indexOf('\n', pattern.lastIndex)
-      const rest = source.slice(pattern.lastIndex, lineEnd === -1 ? undefined : lineEnd)
-      if (!rest.includes('`')) pattern.lastIndex = endOfCode(source, lineEnd === -1 ? source.length : lineEnd, fence)
-    } else if (opening && source[pattern.lastIndex] === '}' && openOfKind.get(opening)) {
+    const { index, groups: { opening, closing } = {} } = found
+    if (opening && source[pattern.lastIndex] === '}' && openOfKind.get(opening)) {
       // The brace is the last letter of the text, and the end follows.
       pattern.lastIndex = index + 1
     } else if (opening) {
       open.push({ kind: opening, start: index, end: pattern.lastIndex, arrow: null })
       openOfKind.set(opening, (openOfKind.get(opening) ?? 0) + 1)
-    } else if (text === '~>') {
+    } else if (found[0] === '~>') {
       const last = open.at(-1)
       if (last?.kind === '~~' && last.arrow === null && index > last.end) last.arrow = index
     } else if (closing && openOfKind.get(closing)) {

@@ -1,5 +1,5 @@
 import { $isLinkNode } from '@lexical/link'
-import type { TextFormatType, TextNode } from 'lexical'
+import { $isTextNode, type TextFormatType, type TextNode } from 'lexical'
 
 /*
  * Writes text with its formats. The toolkit escapes every character that could ever mean something, so one letter would
@@ -25,9 +25,14 @@ function meansNothing(node: TextNode, text: string, index: number): boolean {
     case '_':
       return isLetter(before) && isLetter(after)
     case '*':
-      return isSpace(before) && isSpace(after) && text.slice(0, index).trim() !== ''
-    case '~':
-      return (before ?? node.getPreviousSibling() ?? ' ') !== '~' && (isLetter(after) || after === '/')
+      return (
+        isSpace(before) && isSpace(after) && text.slice(0, index).trim() !== '' && text.slice(index + 1).trim() !== ''
+      )
+    case '~': {
+      // There it would join the signs for struck text.
+      const isBesideTag = node.hasFormat('strikethrough') || (index === 0 && $isTextNode(node.getPreviousSibling()))
+      return !isBesideTag && before !== '~' && (isLetter(after) || after === '/')
+    }
     case '\\':
       return isLetter(after) && index < text.length - 2
     case '&':
