@@ -1,4 +1,5 @@
 import { sameNumberFormat } from '#shared/checks.ts'
+import { counted } from '#ui/base/common/counted.ts'
 import { formatCount, formatDecimals } from '../format/numbers.ts'
 import { axisPosition, type KeyLabels, keyEnd } from './scale/axis-keys.ts'
 import { formatChartValue } from './scale/chart-value.ts'
@@ -75,11 +76,9 @@ function describeMuted(index: number, series: readonly DrawnSeries[]): string[] 
   const muted = series.filter(({ isMuted, values }) => isMuted && (values[index] ?? null) !== null)
   const [first] = muted
   if (!first) return []
-  if (muted.length === 1) return [`1 other ${writeValue(first.values[index], first)}`]
   const values = muted.map((line) => line.values[index]!)
-  return [
-    `${muted.length} others ${writeValue(Math.min(...values), first)} to ${writeValue(Math.max(...values), first)}`,
-  ]
+  const range = new Set([Math.min(...values), Math.max(...values)].map((value) => writeValue(value, first)))
+  return [`${counted(muted.length, 'other')} ${[...range].join(' to ')}`]
 }
 
 function describeTotal(index: number, { panels }: ChartLayout): string[] {

@@ -1,3 +1,4 @@
+import { counted } from '#ui/base/common/counted.ts'
 import { seriesTones } from '../model/series-data.ts'
 import type { ChartLayout } from '../scale/layout.ts'
 import type { ScatterModel, SeriesModel, SeriesTone } from '../types.ts'
@@ -40,7 +41,7 @@ function seriesItems({ series, density }: SeriesModel, hasMarkers: boolean): Leg
         .filter((line) => !line.isMuted)
         .map(({ drawing, tone, name }) => ({ swatch: swatchOf[drawing], tone, text: name }))
     : []
-  if (muted > 0) items.push({ swatch: 'line', tone: 'mute', text: muted === 1 ? '1 other' : `${muted} others` })
+  if (muted > 0) items.push({ swatch: 'line', tone: 'mute', text: counted(muted, 'other') })
   const growing = series.find(isIncomplete)
   if (growing) {
     const isBar = growing.drawing === 'bar'

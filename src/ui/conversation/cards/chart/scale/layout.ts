@@ -1,4 +1,5 @@
 import { type NumberFormat, sameNumberFormat } from '#shared/checks.ts'
+import { firstGraphemes } from '#shared/graphemes.ts'
 import type { ChartSpec } from '#shared/records/cards/chart.ts'
 import { distinctUnits, thresholdNote, valueUnit } from '../model/series-data.ts'
 import type { DrawnSeries, ScatterModel, SeriesModel } from '../types.ts'
@@ -145,7 +146,7 @@ export function layOutChart(
 /** Texts in a drawing neither wrap nor end with it. */
 function cutToFit(text: string, width: number): string {
   const most = Math.floor(width / 6)
-  return text.length > most ? `${text.slice(0, most - 1)}…` : text
+  return text.length > most ? `${firstGraphemes(text, most - 1)}…` : text
 }
 
 function drawnUnits({ points, units }: ScatterModel): NumberFormat[] {
