@@ -55,6 +55,15 @@ test('keeps what is written while a message is on its way', async () => {
   expect(await sent).toMatchObject({ text: 'first' })
   await settle()
   expect([shown(), drafts.at(-1), onItsWay()]).toEqual(['second', 'second', undefined])
+
+  const next = store.send()
+  await settle()
+  const saved = [...drafts]
+  submits[1]!.take()
+  await next
+  await settle()
+  // Else it would stand there again after the next start.
+  expect(drafts).toEqual(saved)
 })
 
 test.each([

@@ -168,6 +168,7 @@ export function createLocalComposerStore(
       sent.content = message
       pending.set(key, sent)
       current = sent
+      wanted = message
       // The field is free at once, so that nothing is lost that is written meanwhile.
       set({ sending: { id: sent.id, text: message.draft, attachments: message.attachments }, content: nothing })
       try {
