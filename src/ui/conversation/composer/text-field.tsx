@@ -3,11 +3,12 @@ import { lateCode } from '#ui/base/common/late-code.ts'
 import { InputGroupTextarea, type InputGroupTextareaProps } from '#ui/base/kit/input-group.tsx'
 import { type ComposerFieldProps, fieldClasses, type TextRange } from './composer-field.ts'
 import type { ComposerMentionInputProps } from './mentions/mention-input.tsx'
+import { mentionStart } from './mentions/mention-start.ts'
 
 const useEditor = lateCode(() => import('./mentions/mention-input.tsx'), { isOptional: true })
 
 /** Whoever begins a mention or a command waits for the list that the editor brings. */
-const trigger = /(?:^|\s)[@/$]/
+const trigger = new RegExp(String.raw`(?:^|\s)[/$]|${mentionStart}`, 'u')
 
 /** At a start the page stands behind its last view for a while, whose text it takes over into the plain field. */
 const isPageShown = () => !document.getElementById('root')?.inert

@@ -33,7 +33,9 @@ export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: Trigge
   const [first, second] = node.splitText(start, trigger.end - offset)
   const written = start === 0 ? first : second
   const record = suggestion.agent ?? suggestion.integration
-  const inserted = record ? $createMentionNode(record) : $createTextNode(prefix + suggestion.name)
+  // Only a blank parts a name from the words before it for whoever reads the message. Chips bring their own.
+  const blankBefore = /\S$/.test(node.getTextContent().slice(0, start)) ? ' ' : ''
+  const inserted = record ? $createMentionNode(record) : $createTextNode(blankBefore + prefix + suggestion.name)
   written?.replace(inserted)
   const next = inserted.getNextSibling()
   if ($isTextNode(next) && /^\s/.test(next.getTextContent())) next.select(1, 1)

@@ -10,6 +10,7 @@ test.each([
   ['write to me@ledger.com (@ledger)', undefined, []],
   ['@ledger, please', undefined, ['ledger']],
   ['@über', undefined, ['über']],
+  ['请@ledger 和你、@小明, 邮箱me@ledger', undefined, ['ledger', '小明']],
   ['a @ledger', 2, ['ledger']],
   ['a @ledger', 3, []],
   ['a @ledger', 9, []],

@@ -1,6 +1,7 @@
 import { isBeingWritten, type Mention } from '#shared/local-agents/mentions.ts'
+import { mentionStart } from './mention-start.ts'
 
-const mentionPattern = /(?<!\S)@([\p{L}\p{M}\p{N}_-]+)/gu
+const mentionPattern = new RegExp(String.raw`${mentionStart}([\p{L}\p{M}\p{N}_-]+)`, 'gu')
 
 export function findMentions(text: string, caret?: number): Mention[] {
   return Array.from(text.matchAll(mentionPattern), ({ index, 0: { length }, 1: slug }) => ({

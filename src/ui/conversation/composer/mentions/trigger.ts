@@ -1,5 +1,6 @@
 import { localAgentSlug } from '#shared/local-agents/mentions.ts'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
+import { mentionStart, unparted } from './mention-start.ts'
 
 export type TriggerPrefix = '@' | '/' | '$'
 
@@ -34,10 +35,19 @@ function tokenPattern(prefix: string | undefined, { allowSlashNamespaces, codex 
   return prefix === '@' ? plainToken : null
 }
 
+const mentionHere = new RegExp(mentionStart, 'uy')
+/** Where such letters follow the caret, what is being written ends. */
+const nextWords = new RegExp(`[${unparted}].*`, 'su')
+
+function beginsWord(text: string, place: number): boolean {
+  mentionHere.lastIndex = place
+  return place === 0 || /\s/.test(text[place - 1]!) || mentionHere.test(text)
+}
+
 /** The mention, command or skill that the text before the caret begins. */
 export function parseTrigger(text: string, caret: number, rules: TriggerRules): MentionTrigger | null {
   let start = caret
-  while (start > 0 && /\S/.test(text[start - 1]!)) start--
+  while (!beginsWord(text, start)) start--
   const prefix = start < caret ? text[start] : undefined
   const pattern = tokenPattern(prefix, rules)
   const written = text.slice(start + 1, caret)
@@ -48,7 +58,7 @@ export function parseTrigger(text: string, caret: number, rules: TriggerRules): 
     prefix: prefix as TriggerPrefix,
     query: written.toLowerCase(),
     start,
-    end: caret + lengthOf(text.slice(caret)),
+    end: caret + lengthOf(text.slice(caret).replace(nextWords, '')),
   }
 }
 
