@@ -42,6 +42,30 @@ test(
   },
 )
 
+test('the form of a new thread says that it takes no files, and joins no two messages to one word', async () => {
+  const house = await buildHouse({ pace })
+  const application = await house.start()
+  await call(application, 'signIn')
+  house.service.faults.set({ requests: [{ on: 'GET /orlet/compute', do: 'late', ms: 60_000 }] })
+  const { page } = application
+  await page.getByRole('button', { name: 'New thread from this one' }).click()
+  const field = page.getByRole('textbox', { name: 'First message' })
+  await field.click()
+  // Nobody knows yet where it could run.
+  await page.keyboard.type('Compare the maps')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Thank you')
+  expect(await field.inputValue()).toBe('Compare the maps\nThank you')
+
+  const { x, y } = (await field.boundingBox())!
+  const devTools = await page.context().newCDPSession(page)
+  const data = { items: [], files: [import.meta.filename], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 20, data })
+  await page.getByRole('alert').getByText('Files can’t be attached here.').waitFor()
+  expect(await page.getByText('Drop files to attach').count()).toBe(0)
+})
+
 test('a message that travels when its thread is closed arrives once, and what follows it stays', async () => {
   const house = await buildHouse({ pace })
   const page = await openThreads(house)

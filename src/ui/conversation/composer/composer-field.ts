@@ -2,6 +2,12 @@ import type { KeyboardEvent } from 'react'
 
 export type PasteEvent = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault' | 'defaultPrevented'>
 
+export function pastedFiles({ clipboardData }: Pick<PasteEvent, 'clipboardData'>): File[] {
+  // Office programs add a picture of the text that was copied.
+  const isFormattedText = ['text/html', 'text/plain'].every((type) => clipboardData?.getData(type).trim())
+  return isFormattedText ? [] : [...(clipboardData?.files ?? [])]
+}
+
 /** What the composer asks of its text field, whichever that is. */
 export interface ComposerFieldProps {
   readonly value: string

@@ -265,6 +265,63 @@ test('an input method composes beside a chip, and its Enter sends nothing', asyn
   expect(owner.onSubmit.mock.calls).toEqual([['@ledger 你好']])
 })
 
+/** As an input method writes it: with the word under way, and then at once. */
+async function compose(...steps: string[]) {
+  for (const text of steps) {
+    await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    await nextFrame()
+  }
+  await session.send('Input.insertText', { text: steps.at(-1)! })
+  await nextFrame()
+}
+
+test('a mention may follow a word without a blank where no blanks part words, and gets one', async () => {
+  const browser = { ...commands[0]!, source: 'browser', name: 'my-browser', description: '' }
+  const owner = setUp({
+    loadCommands: async (...query) => (query[2] === 'my' ? [browser] : loadCommands(...query)),
+  })
+  await userEvent.click(field())
+  await compose('q', 'qing', '请')
+  await userEvent.keyboard('@kes')
+  await expect.element(page.getByRole('option', { name: 'Kestrel' })).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await compose('检查')
+  await expect.poll(() => owner.text()).toBe('请 @kestrel 检查')
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}@led')
+  await userEvent.click(page.getByRole('option', { name: 'Ledger' }))
+  await expect.poll(() => owner.text()).toBe('请 @kestrel @ledger 检查')
+  expect(chips()).toEqual(['Kestrel', 'Ledger'])
+  await userEvent.keyboard('{End}@my')
+  await userEvent.click(page.getByRole('option', { name: '@my-browser' }))
+  await expect.poll(() => owner.text()).toBe('请 @kestrel @ledger 检查 @my-browser ')
+})
+
+test.each([
+  ['the editor', loadCommands],
+  ['a plain field', undefined],
+])('in %s, what follows an Enter that sent nothing begins on a line of its own', async (_, load) => {
+  const owner = setUp({ actionDisabled: 'Wait', loadCommands: load })
+  await userEvent.click(field())
+  await userEvent.keyboard('one{Enter}{Enter}two')
+  await expect.poll(() => owner.text()).toBe('one\ntwo')
+  await userEvent.keyboard('{Enter}{Backspace}x{Enter}')
+  await compose('n', 'ni', '你')
+  await expect.poll(() => owner.text()).toBe('one\ntwx\n你')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+})
+
+test.each([loadCommands, undefined])('a message that is given back goes on in its line', async (load) => {
+  const owner = setUp({ loadCommands: load, onSubmit: () => owner.set('') })
+  await userEvent.click(field())
+  await userEvent.keyboard('one{Enter}')
+  await expect.poll(() => owner.text()).toBe('')
+  await nextFrame()
+  owner.set('one')
+  await nextFrame()
+  await userEvent.keyboard('{End}, please')
+  await expect.poll(() => owner.text()).toBe('one, please')
+})
+
 test('a double click on Send does not stop the agent that has begun to answer', async () => {
   const onStop = vi.fn()
   function Conversation() {

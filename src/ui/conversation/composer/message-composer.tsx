@@ -11,6 +11,7 @@ import {
 import { isBlank } from '#shared/checks.ts'
 import { type Attachment, isAttachmentDraft } from '#ui/state/api/attachments.ts'
 import { onFirstClick } from '#ui/base/common/first-click.ts'
+import { lateCode } from '#ui/base/common/late-code.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
@@ -19,7 +20,7 @@ import { DictationButton, type DictationButtonProps } from '../voice/dictation/d
 import { ArrowUp, RefreshCw, Square } from '#ui/base/kit/icons/registry.ts'
 import { InputGroup } from '#ui/base/kit/input-group.tsx'
 import { AttachmentChip, isPicture, type NativeFile, NativeFileChip } from './attachment-chip.tsx'
-import type { ComposerFieldProps, PasteEvent } from './composer-field.ts'
+import { type ComposerFieldProps, pastedFiles, type PasteEvent } from './composer-field.ts'
 import { composerLabel } from './composer-focus.ts'
 import type { RenderAgentAvatar } from './mentions/mention-mark.tsx'
 import type { LoadSuggestions } from './mentions/suggestion-cache.ts'
@@ -96,12 +97,10 @@ export type ComposerCall = Pick<
   'createSession' | 'ask' | 'onStart' | 'avatar' | 'triggerVariant' | 'triggerClassName'
 > & { triggerContainer?: HTMLElement | null | undefined }
 
+const useNextLine = lateCode(() => import('#ui/base/common/next-line.ts'), { isOptional: true })
+
 const editableFields = 'textarea:enabled, [contenteditable=true]'
 const avatarCommands = [avatarCommandSuggestion]
-
-/** Office programs add a picture of the text that was copied. */
-const isFormattedText = ({ clipboardData }: PasteEvent) =>
-  ['text/html', 'text/plain'].every((type) => clipboardData?.getData(type).trim())
 
 /** Pictures are taller than other files, so they stand together. Each comes with its place in the draft. */
 const picturesFirst = (attachments: readonly Attachment[]) =>
@@ -146,6 +145,7 @@ export function MessageComposer({
     hasNativeFiles: (nativeFiles?.items.length ?? 0) > 0,
     isVoiceBusy: isDictating || isCalling,
   }
+  const nextLine = useNextLine(state.actionDisabled)
   const locked = isLocked(state)
   const [isRefused, setIsRefused] = useState(false)
   if (isRefused && (!actionDisabled || isBlank(draft.text))) setIsRefused(false)
@@ -190,11 +190,13 @@ export function MessageComposer({
       if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
       event.preventDefault()
       // A key held down would send the emptied text again.
-      if (!event.repeat) submit()
+      if (event.repeat) return
+      submit()
+      if (!locked) nextLine?.startNextLine(event.currentTarget.closest('fieldset')!)
     },
     onPaste(event: PasteEvent) {
-      const pasted = [...(event.clipboardData?.files ?? [])]
-      if (pasted.length === 0 || isFormattedText(event) || (nativeFiles && !nativeFiles.add)) return
+      const pasted = pastedFiles(event)
+      if (pasted.length === 0 || (nativeFiles && !nativeFiles.add)) return
       event.preventDefault()
       addFiles(pasted)
     },

@@ -37,6 +37,7 @@ export interface StatusLine {
 }
 
 export const waitForLastMessage = 'Wait for your last message to be sent.'
+export const takesNoFiles = 'Files can’t be attached here.'
 
 export const avatarCommandSuggestion: ComposerSuggestion = {
   name: 'avatar',

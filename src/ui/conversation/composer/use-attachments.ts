@@ -9,7 +9,7 @@ import {
   sortNewFiles,
 } from '#ui/state/api/attachments.ts'
 import { createDraftUploads } from './draft-uploads.ts'
-import { type DraftUpdate, shownAttachments } from './send-rules.ts'
+import { type DraftUpdate, shownAttachments, takesNoFiles } from './send-rules.ts'
 import type { UploadAttachment } from './uploads/attachment-uploader.ts'
 
 /** The files of a draft, each of which uploads as soon as it is added. */
@@ -45,7 +45,7 @@ export function useAttachments({
     clearError: () => setError(null),
 
     add(files: readonly File[], folders?: readonly string[]) {
-      if (!upload) return setError('Files can’t be attached here.')
+      if (!upload) return setError(takesNoFiles)
       const { taken, refusal } = sortNewFiles(files, folders)
       setError(refusal)
       if (taken.length === 0) return

@@ -76,6 +76,8 @@ export function findStandIn(): StandIn | null {
   const field = view.querySelector('textarea')
   let before = field?.defaultValue ?? ''
   let sent: string | null = null
+  /** What stood in the box at an Enter that sent nothing. */
+  let unsent = ''
   let pressed: PressedPlace | null = null
   let isPressed = false
   let isScrolled = false
@@ -103,10 +105,21 @@ export function findStandIn(): StandIn | null {
   field?.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
     event.preventDefault()
-    if (sent !== null || event.repeat || isBlank(field.value)) return
+    if (event.repeat || isBlank(field.value)) return
+    if (sent !== null) {
+      breakLine(field)
+      unsent = field.value
+      return
+    }
     sent = field.value
     before = field.value = ''
   })
+
+  /** Whoever wrote on after such an Enter meant another message. */
+  function breakLine(box: HTMLTextAreaElement): void {
+    const more = box.value.slice(unsent.length)
+    if (unsent && box.value.startsWith(unsent) && /^[^\n]/.test(more)) box.value = `${unsent}\n${more}`
+  }
 
   /** At once: when the page comes late, the last view has gone by then. */
   function findPressed({ clientX, clientY }: Place): PressedPlace | null {
@@ -125,6 +138,7 @@ export function findStandIn(): StandIn | null {
     read() {
       if (!view.isConnected) return null
       const isFocused = field !== null && document.activeElement === field
+      if (field) breakLine(field)
       return {
         sent,
         before,

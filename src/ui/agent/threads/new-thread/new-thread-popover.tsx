@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import { codingToolName } from '#ui/base/common/coding-tools.ts'
+import { startNextLine } from '#ui/base/common/next-line.ts'
 import { Button, IconButton } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Icon, type IconSource } from '#ui/base/kit/icon.tsx'
@@ -20,6 +21,7 @@ import { Select } from '#ui/base/kit/select.tsx'
 import { Spinner } from '#ui/base/kit/spinner.tsx'
 import { VisuallyHidden } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
+import { takesNoFiles } from '#ui/conversation/composer/send-rules.ts'
 import type { ComputeDevice } from '#ui/state/api/compute-records.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import {
@@ -34,6 +36,7 @@ import {
 import { typedFolder } from '../places/paths.ts'
 import { FolderPathPicker } from './folder-path-picker.tsx'
 import { PlacesList } from './places-list.tsx'
+import { refuseFiles } from './refuse-files.ts'
 import type { ThreadStarter } from './thread-starter.ts'
 import { useHeightMotion } from './use-height-motion.ts'
 
@@ -137,6 +140,7 @@ function NewThreadForm({
   const state = useSyncExternalStore(starter.subscribe, starter.getSnapshot)
   const { attempt, choices, isBusy, isLoading, error, text } = state
   const [view, setView] = useState<View>('compose')
+  const [isFileRefused, setIsFileRefused] = useState(false)
   const message = useRef<HTMLTextAreaElement>(null)
   const { frame, keepHeight } = useHeightMotion(typeof view === 'string' ? view : 'folder')
   const show = (next: View) => {
@@ -152,6 +156,7 @@ function NewThreadForm({
 
   const start = async () => {
     if (!request || isBusy) return
+    setIsFileRefused(false)
     const id = await starter.start(request)
     if (id === null) return
     onChoiceChange(noChoice)
@@ -227,10 +232,12 @@ function NewThreadForm({
         disabled={isBusy}
         value={text}
         onValueChange={starter.write}
-        onKeyDown={(event: KeyboardEvent) => {
+        onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           event.preventDefault()
-          if (!event.repeat) void start()
+          if (event.repeat) return
+          void start()
+          startNextLine(event.currentTarget)
         }}
         className="px-4 pt-3.5"
       />
@@ -282,7 +289,7 @@ function NewThreadForm({
   )
 
   return (
-    <div ref={frame} className="flex min-h-0 flex-col">
+    <div ref={frame} className="flex min-h-0 flex-col" {...refuseFiles(() => setIsFileRefused(true))}>
       {typeof view === 'object' && !attempt ? (
         <div className="flex items-center gap-1 px-2 pt-2">
           <IconButton icon={ArrowLeft} label="Back" size="compact" onClick={() => show('places')} />
@@ -323,6 +330,7 @@ function NewThreadForm({
           className="mx-3 mt-3 w-auto"
         />
       )}
+      {isFileRefused && <Callout tone="danger" description={takesNoFiles} className="mx-3 mt-3 w-auto" />}
       {content}
     </div>
   )
