@@ -35,6 +35,7 @@ const field = () => page.getByRole('textbox', { name: 'Message Moss' })
 const chips = () =>
   Array.from(field().element().querySelectorAll('[data-lexical-decorator]'), (chip) => chip.textContent)
 const nextFrame = () => new Promise(requestAnimationFrame)
+const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
 
 /** An owner that hands back each text only after a while, as a busy one does. */
 function setUp({
@@ -143,6 +144,31 @@ test('what is written on before the agents are found stands behind the first, or
   expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
+test.each([
+  ['@led{Enter}now{Shift>}{Enter}{/Shift}then', '@led now\nthen'],
+  ['@led{Enter}now{Control>}a{/Control}', '@led now'],
+  ['@led{Enter}now{Home}So ', 'So @led now'],
+  ['@lde{Enter}{Backspace}{Backspace}ed', '@led'],
+])('other keys find the letters that wait for the agents in their place: %s', async (keys, text) => {
+  const search = Promise.withResolvers<void>()
+  const owner = setUp({ loadCommands: (...query) => search.promise.then(() => loadCommands(...query)) })
+  await userEvent.click(field())
+  await userEvent.keyboard(keys)
+  expect(owner.text()).toBe(text)
+  search.resolve()
+})
+
+test('an input method writes behind a name whose Enter waits for the agents, not into it', async () => {
+  const owner = setUp()
+  await userEvent.click(field())
+  await userEvent.keyboard('@led{Enter}')
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+  await session.send('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 })
+  await session.send('Input.insertText', { text: '你好' })
+  await expect.poll(() => owner.text()).toBe('@led 你好')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+})
+
 test('a double click on a suggestion chooses it, and the person writes on', async () => {
   const owner = setUp()
   await userEvent.click(field())
@@ -235,8 +261,6 @@ test('copied cells are pasted as their text, not as the picture that comes with 
   await expect.poll(() => owner.text()).toBe('May\t326')
   expect(owner.draft().attachments).toBeUndefined()
 })
-
-const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
 
 test('several lines that arrive at once all stay', async () => {
   const owner = setUp({ text: 'One' })

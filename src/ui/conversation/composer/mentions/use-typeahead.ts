@@ -9,6 +9,7 @@ import {
   KEY_ARROW_DOWN_COMMAND,
   KEY_ARROW_UP_COMMAND,
   KEY_BACKSPACE_COMMAND,
+  KEY_DOWN_COMMAND,
   KEY_ENTER_COMMAND,
   KEY_ESCAPE_COMMAND,
   KEY_TAB_COMMAND,
@@ -33,6 +34,12 @@ const menuKeys = [
 
 /** How long an early Enter waits for the suggestions. After that, as with a second press, the text is meant as it stands. */
 const longestEnterWait = 1000
+
+const writingKeys = new Set(['AltGraph', 'Backspace', 'CapsLock', 'Compose', 'Dead', 'Enter', 'Shift'])
+
+/** Other keys leave the place where the person writes, change the text around it, or belong to an input method. */
+const isWriting = ({ key, shiftKey }: KeyboardEvent) =>
+  key.length === 1 || (writingKeys.has(key) && !(key === 'Enter' && shiftKey))
 
 type OpenTrigger = Pick<MentionTrigger, 'prefix' | 'query' | 'start'>
 
@@ -112,22 +119,21 @@ export function useMenuKeys({
   }
 
   /** Puts what was written since behind the suggestion, or behind the text as it stands. */
-  const writeOn = (suggestion: ComposerSuggestion | undefined) => {
+  const $writeOn = (suggestion: ComposerSuggestion | undefined) => {
     const written = writtenAhead.current.replace(/^ /, '')
     writtenAhead.current = ''
-    const insert = () => {
-      if (suggestion && open) $insertSuggestion(suggestion, open.prefix, rules)
-      $getSelection()?.insertRawText(suggestion ? written : ` ${written}`)
-    }
-    editor.update(insert, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
+    if (suggestion && open) $insertSuggestion(suggestion, open.prefix, rules)
+    $getSelection()?.insertRawText(suggestion ? written : ` ${written}`)
   }
 
   // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
   const enterAgain = useEffectEvent(() => {
     clearTimeout(enterTimer.current)
     const isMeant = isSamePlace(enteredAhead.current, open)
-    if (writtenAhead.current) writeOn(isMeant ? suggestions[activeIndex] : undefined)
-    else if (isMeant) {
+    if (writtenAhead.current) {
+      const writeOn = () => $writeOn(isMeant ? suggestions[activeIndex] : undefined)
+      editor.update(writeOn, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
+    } else if (isMeant) {
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
       editor.getRootElement()?.dispatchEvent(enter)
     }
@@ -141,12 +147,25 @@ export function useMenuKeys({
     return true
   })
 
+  /** Whatever comes next finds in the text what was written before. */
+  const stopWaiting = useEffectEvent((event: KeyboardEvent): boolean => {
+    if (enteredAhead.current === null || isWriting(event)) return false
+    // An input method is about to write, and not the name.
+    if (writtenAhead.current || event.key === 'Process') $writeOn(undefined)
+    enteredAhead.current = null
+    return false
+  })
+
   const onKey = useEffectEvent((event: KeyboardEvent | null): boolean => {
     if (!event || event.shiftKey || !open) return false
     const active = suggestions[activeIndex]
     if (event.key === 'Backspace') {
-      if (!writtenAhead.current) return false
-      writtenAhead.current = writtenAhead.current.slice(0, -1)
+      if (!writtenAhead.current) {
+        // The name is written anew.
+        enteredAhead.current = null
+        return false
+      }
+      writtenAhead.current = writtenAhead.current.replace(/.$/su, '')
     } else if (event.key === 'Escape') close()
     else if (!active && search === 'loading' && event.key === 'Enter' && !isSamePlace(enteredAhead.current, open)) {
       enteredAhead.current = open
@@ -155,7 +174,7 @@ export function useMenuKeys({
     } else if (!active) {
       if (!writtenAhead.current) return false
       // It sends nothing while they wait, but the words before and behind it are two.
-      if (event.key === 'Enter') writtenAhead.current += ' '
+      writtenAhead.current += ' '
     } else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
@@ -176,6 +195,7 @@ export function useMenuKeys({
   useEffect(() => {
     if (!isOpen) return
     return mergeRegister(
+      editor.registerCommand(KEY_DOWN_COMMAND, (event) => stopWaiting(event), COMMAND_PRIORITY_CRITICAL),
       editor.registerCommand(BEFORE_INPUT_COMMAND, (event) => holdBack(event), COMMAND_PRIORITY_CRITICAL),
       ...menuKeys.map((command) => editor.registerCommand(command, (event) => onKey(event), COMMAND_PRIORITY_NORMAL)),
     )
