@@ -37,6 +37,15 @@ const chips = () =>
 const nextFrame = () => new Promise(requestAnimationFrame)
 const session = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> }
 
+/** Not through the clipboard itself, which belongs to the whole browser and so to other tests too. */
+function paste(text: string) {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  field()
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+}
+
 /** An owner that hands back each text only after a while, as a busy one does. */
 function setUp({
   text = '',
@@ -135,8 +144,13 @@ test('what is written on before the agents are found stands behind the first, or
   })
   await userEvent.click(field())
   await userEvent.keyboard('@led{Enter}nox{Backspace}w ')
+  expect(owner.text()).toBe('@led now ')
   search.resolve()
   await expect.poll(() => owner.text()).toBe('@ledger now ')
+  expect(chips()).toEqual(['Ledger'])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(owner.text()).toBe('@led now ')
+  await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}')
   search = Promise.withResolvers()
   await userEvent.keyboard('@noon{Enter}or')
   search.resolve()
@@ -144,28 +158,52 @@ test('what is written on before the agents are found stands behind the first, or
   expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
+const searching = () => page.getByText('Loading suggestions…').query()
+
 test.each([
-  ['@led{Enter}now{Shift>}{Enter}{/Shift}then', '@led now\nthen'],
-  ['@led{Enter}now{Control>}a{/Control}', '@led now'],
-  ['@led{Enter}now{Home}So ', 'So @led now'],
-  ['@lde{Enter}{Backspace}{Backspace}ed', '@led'],
-])('other keys find the letters that wait for the agents in their place: %s', async (keys, text) => {
+  ['@led{Enter}now{Shift>}{Enter}{/Shift}then', '@led now\nthen', '@ledger now\nthen!'],
+  ['@led{Enter}now{Control>}a{/Control}', '@led now', '!'],
+  ['@led{Enter}now{Home}', '@led now', '! @ledger now'],
+  ['@led{Enter}now{Home}So ', 'So @led now', 'So !@led now'],
+  ['@led{Enter}now{Enter}then', '@led now then', '@ledger now then!'],
+  ['@lde{Enter}{Backspace}{Backspace}ed', '@led', '@led!'],
+])('a mention that is found late leaves the letters and the caret in their place: %s', async (keys, text, later) => {
   const search = Promise.withResolvers<void>()
   const owner = setUp({ loadCommands: (...query) => search.promise.then(() => loadCommands(...query)) })
   await userEvent.click(field())
   await userEvent.keyboard(keys)
   expect(owner.text()).toBe(text)
   search.resolve()
+  await expect.poll(searching).toBeNull()
+  await userEvent.keyboard('!')
+  expect(owner.text()).toBe(later)
+  expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
-test('an input method writes behind a name whose Enter waits for the agents, not into it', async () => {
-  const owner = setUp()
+test.each([
+  ['with its mention', loadCommands, '@ledger now'],
+  ['as it stands when the search does not end', () => new Promise<never>(() => undefined), '@led now'],
+])('an Enter behind a name that is still searched sends the message %s', async (_, load, text) => {
+  const owner = setUp({ loadCommands: load })
+  await userEvent.click(field())
+  await userEvent.keyboard('@led{Enter}now{Enter}')
+  await expect.poll(() => owner.onSubmit.mock.calls, { timeout: 3000 }).toEqual([[text]])
+})
+
+test('an input method and a paste write behind a name whose Enter waits for the agents, not into it', async () => {
+  const search = Promise.withResolvers<void>()
+  const owner = setUp({ loadCommands: (...query) => search.promise.then(() => loadCommands(...query)) })
   await userEvent.click(field())
   await userEvent.keyboard('@led{Enter}')
   await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
   await session.send('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 })
   await session.send('Input.insertText', { text: '你好' })
   await expect.poll(() => owner.text()).toBe('@led 你好')
+  search.resolve()
+  await expect.poll(() => owner.text()).toBe('@ledger 你好')
+  await userEvent.keyboard(' @kes{Enter}')
+  paste('now')
+  await expect.poll(() => owner.text()).toBe('@ledger 你好 @kestrel now')
   expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
@@ -237,11 +275,7 @@ test('pasted paragraphs stay as they are, with their mentions', async () => {
   await expect.poll(() => chips()).toHaveLength(2)
   await userEvent.click(field())
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
-  // Not through the clipboard itself, which belongs to the whole browser and so to other tests too.
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', pasted)
-  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-  field().element().dispatchEvent(paste)
+  paste(pasted)
   await expect.poll(() => chips()).toEqual(['Ledger', 'Kestrel'])
   expect(owner.text()).toBe(pasted)
   await userEvent.keyboard('too')

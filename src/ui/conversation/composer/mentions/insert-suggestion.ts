@@ -3,7 +3,7 @@ import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
 import { $createMentionNode } from './mention-node.tsx'
 import { type MentionTrigger, parseTrigger, type TriggerPrefix, type TriggerRules } from './trigger.ts'
 
-interface TriggerPlace {
+export interface TriggerPlace {
   readonly node: TextNode
   readonly trigger: MentionTrigger
   /** Where the node's text begins in the whole text, in which the trigger's places count. */
@@ -44,4 +44,13 @@ export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: Trigge
     inserted.insertAfter(blank)
     blank.select(1, 1)
   }
+}
+
+/** Writes a name out, so that it becomes a chip, while the caret is elsewhere. One that has changed stays as it is. */
+export function $completeName({ node, trigger, offset }: TriggerPlace, { name }: ComposerSuggestion): void {
+  const [start, end] = [trigger.start - offset, trigger.end - offset]
+  const written = node.isAttached() ? node.getTextContent().slice(start, end).toLowerCase() : ''
+  if (written !== trigger.prefix + trigger.query) return
+  // In a piece of its own, it leaves a caret behind it in its place.
+  node.splitText(start, end)[start === 0 ? 0 : 1]?.setTextContent(trigger.prefix + name)
 }

@@ -148,7 +148,7 @@ function MentionField(props: MentionFieldProps) {
   useTextSync(props)
   useTakenOver(props.takeOver)
   const { cache, restorer, lines } = useSuggestions({ commandScope, codex, known })
-  const { open, close } = useOpenTrigger({
+  const { open, close, earlyRef } = useOpenTrigger({
     ...rules,
     prefixes: allowAgentMentions ? ['@', ...commandPrefixes] : commandPrefixes,
   })
@@ -177,7 +177,7 @@ function MentionField(props: MentionFieldProps) {
   const status = line?.status ?? (asksService ? 'loading' : 'ready')
   // A command can be sent as it was typed; half a name would mention nobody.
   const search = isMention ? status : 'ready'
-  const { activeIndex, choose, mark } = useMenuKeys({ open, close, suggestions, search, rules })
+  const { activeIndex, choose, mark } = useMenuKeys({ open, close, earlyRef, suggestions, search, rules })
   const mentionHeading = localAgents && !codex ? 'Local agents' : 'Mention'
   const headings = { '@': mentionHeading, $: 'Skills', '/': 'Commands' }
 

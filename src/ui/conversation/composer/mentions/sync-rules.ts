@@ -138,7 +138,13 @@ export function registerSyncRules(editor: LexicalEditor, rules: SyncRules): () =
     }
     const [first, second] = node.splitText(mention.start, mention.end)
     const written = mention.start === 0 ? first : second
-    written?.replace($createMentionNode(known.getSnapshot().get(mention.slug)!))
+    const chip = $createMentionNode(known.getSnapshot().get(mention.slug)!)
+    const points = $getSelection()?.getStartEndPoints()
+    if (points?.some(({ offset }) => offset === 0)) {
+      // The caret may stand before the name. To replace that would put it behind.
+      written?.insertAfter(chip)
+      written?.remove()
+    } else written?.replace(chip)
   }
 
   noteWholeTexts()
