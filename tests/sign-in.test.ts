@@ -9,6 +9,8 @@ import { readSavedState } from '../service/sessions.ts'
 import type { Application } from './support/application.ts'
 import { buildHouse, call, eventually } from './support/house.ts'
 
+const run = promisify(execFile)
+
 const session = (house: { dataFolder: string }) => join(house.dataFolder, 'Quillmar Dev', 'session.bin')
 
 async function findWindow({ page }: Application) {
@@ -30,12 +32,14 @@ test('stays signed in after a restart, in the same place, and keeps the token to
   await eventually(() => expect(existsSync(join(house.dataFolder, 'Quillmar Dev', 'window.json'))).toBe(true))
   const answer = await call(first, 'request', { method: 'GET', path: '/api/v1/me' })
   expect(answer).toMatchObject({ status: 200 })
+  // The browser writes it some seconds later. On a busy machine it may end without having done so.
+  await eventually(() =>
+    run('grep', ['-rqa', 'kept', join(house.dataFolder, 'Quillmar Dev', 'page', 'Default', 'Local Storage')]),
+  )
   await first.quit()
 
   const [token] = Object.keys(readSavedState(stateFile).tokens!)
-  const { stdout } = await promisify(execFile)('grep', ['-rl', token!, house.dataFolder]).catch(
-    (error: { stdout: string }) => error,
-  )
+  const { stdout } = await run('grep', ['-rl', token!, house.dataFolder]).catch((error: { stdout: string }) => error)
   expect(stdout).toBe('')
 
   const second = await house.start()
