@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -16,6 +16,17 @@ export interface PrivateBus {
 // It lives as long as its standard input, so it ends with us, however we end.
 const session = `printf '%s\\n' "$DBUS_SESSION_BUS_ADDRESS"; exec cat >/dev/null`
 
+/** A bus starts those of the desktop that are installed, which have no display here, or answer in place of a test's own. */
+const unwanted = ['org.freedesktop.portal.Desktop', 'org.freedesktop.Notifications']
+
+function leaveOut(services: readonly string[], runtimeFolder: string): void {
+  const folder = join(runtimeFolder, 'dbus-1', 'services')
+  mkdirSync(folder, { recursive: true })
+  for (const name of services) {
+    writeFileSync(join(folder, `${name}.service`), `[D-BUS Service]\nName=${name}\nExec=/bin/false\n`)
+  }
+}
+
 /**
  * A message bus away from the person's own. `dataFolder` keeps the keyring's file from one bus to the next. What its
  * services ask, they ask on `display`, or not at all.
@@ -23,6 +34,7 @@ const session = `printf '%s\\n' "$DBUS_SESSION_BUS_ADDRESS"; exec cat >/dev/null
 export async function startPrivateBus(dataFolder?: string, display?: string): Promise<PrivateBus> {
   const folder = mkdtempSync(join(tmpdir(), 'quillmar-bus-'))
   if (dataFolder) mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  leaveOut(unwanted, folder)
   // Otherwise the keyring would find the one of the person's session and open that.
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...own } = process.env
   const env = {
