@@ -47,8 +47,7 @@ export function $setBlock(block: BlockType): void {
     else $insertList(block as ListType)
     return
   }
-  if (listTypes.has($blockType(selection))) $removeList()
-  $setBlocksType($getSelection(), () => {
+  $setBlocksType(selection, () => {
     if (block === 'quote') return $createQuoteNode()
     if (block === 'code') return $createCodeNode()
     return block === 'paragraph' ? $createParagraphNode() : $createHeadingNode(block as 'h1' | 'h2' | 'h3')

@@ -53,6 +53,14 @@ test('without a selection, a link is added where the caret stands', async () => 
   expect(handle.write()).toBe('one two[https://a.example](https://a.example)')
 })
 
+test('one item of a list becomes a heading, and the others stay a list', async () => {
+  const handle = await openEditor('- one\n- two\n- three')
+  await userEvent.click(page.getByText('two'))
+  await userEvent.click(page.getByRole('button', { name: /^Text style/ }))
+  await userEvent.click(page.getByRole('menuitemradio', { name: 'Heading 2' }))
+  expect(handle.write()).toBe('- one\n\n## two\n\n- three')
+})
+
 test('a picture that is typed without a description stays', async () => {
   const handle = await openEditor('one')
   await userEvent.click(page.getByText('one'))
