@@ -113,7 +113,8 @@ export function ChangeItemRow({ item, isTicked, isOnly, isColumn, readAt }: Chan
       </div>
       {isColumn && (
         <p className="change-column">
-          <span className="change-narrow">{changes![0]!.field}: </span>
+          {/* In a wide card the head of the column shows it, but is not read out. */}
+          <span className="@min-[520px]/card:sr-only">{changes![0]!.field}: </span>
           <ChangeValue change={changes![0]!} readAt={readAt} />
         </p>
       )}
