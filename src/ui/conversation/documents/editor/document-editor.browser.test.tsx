@@ -61,6 +61,17 @@ test('one item of a list becomes a heading, and the others stay a list', async (
   expect(handle.write()).toBe('- one\n\n## two\n\n- three')
 })
 
+test('a blank that is chosen for a comment leaves no mark in the text', async () => {
+  const nothing = async () => {}
+  const comments = { createThread: nothing, reply: nothing, setResolved: nothing }
+  const handle = await openEditor('one two', { comments })
+  await userEvent.click(page.getByText('one two'))
+  const text = page.getByText('one two').element().firstChild!
+  getSelection()!.setBaseAndExtent(text, 3, text, 4)
+  await userEvent.click(page.getByRole('button', { name: 'Comment on selection' }))
+  expect(handle.write()).toBe('one two')
+})
+
 test('a picture that is typed without a description stays', async () => {
   const handle = await openEditor('one')
   await userEvent.click(page.getByText('one'))

@@ -166,7 +166,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
     // The one that was begun comes first.
     if (draft) return frame.current?.querySelector<HTMLElement>(`[data-card="${draft.id}"] textarea`)?.focus()
     const added = surface.addComment()
-    if (!added?.quote.trim()) return
+    if (!added) return
     setDraft(added)
     setChosenCard(added.id)
   }, [surface, canComment, draft, setDraft])

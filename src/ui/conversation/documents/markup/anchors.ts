@@ -1,6 +1,7 @@
 import { $isCodeNode } from '@lexical/code-core'
 import { $isMarkNode, $unwrapMarkNode, $wrapSelectionInMarkNode, MarkNode } from '@lexical/mark'
 import { $getSelection, $isRangeSelection, $nodesOfType, type LexicalNode, type NodeKey } from 'lexical'
+import { isBlank } from '#shared/checks.ts'
 import { newCommentId } from './suggestion-node.ts'
 
 export type Anchors = ReadonlyMap<string, readonly NodeKey[]>
@@ -25,13 +26,14 @@ export function $removeAnchor(id: string): void {
   }
 }
 
-/** Marks the selected text. Code has no place for a mark. */
+/** Marks the selected text. Code has no place for a mark, and a blank is nothing to comment on. */
 export function $addAnchor(): { readonly id: string; readonly quote: string } | null {
   const selection = $getSelection()
   if (!$isRangeSelection(selection) || selection.isCollapsed()) return null
   if (selection.getNodes().some((node) => $isCodeNode(node) || $isCodeNode(node.getParent()))) return null
-  const id = newCommentId()
   const quote = selection.getTextContent()
+  if (isBlank(quote)) return null
+  const id = newCommentId()
   $wrapSelectionInMarkNode(selection, selection.isBackward(), id)
   return { id, quote }
 }
