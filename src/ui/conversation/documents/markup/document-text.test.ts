@@ -110,6 +110,11 @@ test.each<[name: string, markdown: string, outline: string]>([
     '[paragraph: 2 *3⏎4 _5][list: [listitem: a *b][listitem: c* d]]',
   ],
   ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
+  [
+    'a backslash at the end of a line',
+    'a\\\nC:\\\\\nb\n# c\\\\\nd',
+    '[paragraph: a⏎C:\\⏎b][heading: c\\][paragraph: d]',
+  ],
   ['code behind a backtick', 'a \\``b`', '[paragraph: a `b]'],
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
   ['a line of a list item that looks like another item', '- a\n  1\\. b', '[list: [listitem: a⏎  1. b]]'],

@@ -19,10 +19,12 @@ const heldPattern = /\+\uFDD9(\d+)\uFDD9\+/g
 
 /** Between blanks they mean nothing. */
 const signs = [/\*+(?=\S)|(?<=\S)\*+/g, /_+(?=\S)|(?<=\S)_+/g, /~~/g]
+/** To the toolkit, a backslash at the end is always a line break. */
 const isOpen = (line: string) =>
-  signs.some((sign) => (line.match(sign)?.length ?? 0) % 2 === 1) || /\[[^\]]*$|\]\([^)]*$/.test(line)
+  signs.some((sign) => (line.match(sign)?.length ?? 0) % 2 === 1) || /\[[^\]]*$|\]\([^)]*$|\\$/.test(line)
 /** Headings have one line, and the sign of a list item may stand alone in it. */
-const isEnded = (line: string) => /^\s*(?:#{1,6}\s|(?:[-*+]|\d+\.)?\s*(?:\[[\sxX]?\])?\s*$)|\\$| {2}$/.test(line)
+const isEnded = (line: string) =>
+  /^\s*(?:#{1,6}\s|(?:[-*+]|\d+\.)?\s*(?:\[[\sxX]?\])?\s*$)|(?<!\\)(?:\\\\)*\\$| {2}$/.test(line)
 const ownLineAt = new RegExp(ownLine, 'y')
 
 export interface HeldCode {
