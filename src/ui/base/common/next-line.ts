@@ -29,7 +29,7 @@ function isText(event: Writing): boolean {
 function breakLine(event: Writing): void {
   const box = event.currentTarget!
   const text = entered.get(box)
-  if (text === undefined) return
+  if (!text) return
   entered.delete(box)
   const field = document.activeElement
   const before = textBeforeCaret(field)

@@ -368,10 +368,13 @@ test.each([
   expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
-test.each([loadCommands, undefined])('a message that is given back goes on in its line', async (load) => {
+test.each([
+  ['{Enter}', loadCommands],
+  ['{Enter}{Enter}', undefined],
+])('a message that is given back after %s goes on in its line', async (keys, load) => {
   const owner = setUp({ loadCommands: load, onSubmit: () => owner.set('') })
   await userEvent.click(field())
-  await userEvent.keyboard('one{Enter}')
+  await userEvent.keyboard(`one${keys}`)
   await expect.poll(() => owner.text()).toBe('')
   await nextFrame()
   owner.set('one')
