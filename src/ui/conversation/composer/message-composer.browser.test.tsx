@@ -180,15 +180,22 @@ test.each([
   expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
+const endless = () => new Promise<never>(() => undefined)
+
 test.each([
-  ['with its mention', loadCommands, '@ledger now'],
-  ['as it stands when the search does not end', () => new Promise<never>(() => undefined), '@led now'],
-])('an Enter behind a name that is still searched sends the message %s', async (_, load, text) => {
-  const owner = setUp({ loadCommands: load })
-  await userEvent.click(field())
-  await userEvent.keyboard('@led{Enter}now{Enter}')
-  await expect.poll(() => owner.onSubmit.mock.calls, { timeout: 3000 }).toEqual([[text]])
-})
+  ['@led{Enter}now{Enter}', loadCommands, '@ledger now'],
+  ['@led{Enter}now{Enter}', endless, '@led now'],
+  ['Ask @led{Enter}{Enter}', loadCommands, 'Ask @ledger '],
+  ['Ask @led{Enter}{Enter}', endless, 'Ask @led'],
+])(
+  'another Enter while the name is still searched sends the message with what is found: %s',
+  async (keys, load, text) => {
+    const owner = setUp({ loadCommands: load })
+    await userEvent.click(field())
+    await userEvent.keyboard(keys)
+    await expect.poll(() => owner.onSubmit.mock.calls, { timeout: 3000 }).toEqual([[text]])
+  },
+)
 
 test('an input method and a paste write behind a name whose Enter waits for the agents, not into it', async () => {
   const search = Promise.withResolvers<void>()
@@ -197,9 +204,9 @@ test('an input method and a paste write behind a name whose Enter waits for the 
   await userEvent.keyboard('@led{Enter}')
   await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
   await session.send('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 })
-  await session.send('Input.insertText', { text: '你好' })
-  await expect.poll(() => owner.text()).toBe('@led 你好')
   search.resolve()
+  await expect.poll(searching).toBeNull()
+  await session.send('Input.insertText', { text: '你好' })
   await expect.poll(() => owner.text()).toBe('@ledger 你好')
   await userEvent.keyboard(' @kes{Enter}')
   paste('now')
@@ -225,7 +232,7 @@ test('a search that does not end holds no message back', async () => {
   expect(owner.onSubmit).not.toHaveBeenCalled()
   await expect.poll(() => owner.onSubmit.mock.calls, { timeout: 3000 }).toEqual([['Over @noon']])
   await userEvent.keyboard('{Enter}{Enter}')
-  expect(owner.onSubmit).toHaveBeenCalledTimes(2)
+  await expect.poll(() => owner.onSubmit.mock.calls.length, { timeout: 3000 }).toBe(2)
 })
 
 test('late echoes of older texts leave what is typed since alone', async () => {

@@ -6,6 +6,7 @@ import {
   COMMAND_PRIORITY_CRITICAL,
   COMMAND_PRIORITY_LOW,
   COMMAND_PRIORITY_NORMAL,
+  COMPOSITION_END_COMMAND,
   KEY_ARROW_DOWN_COMMAND,
   KEY_ARROW_UP_COMMAND,
   KEY_DOWN_COMMAND,
@@ -31,7 +32,7 @@ const menuKeys = [
   KEY_TAB_COMMAND,
 ] as LexicalCommand<KeyboardEvent | null>[]
 
-/** How long an early Enter waits for the suggestions. After that, as with a second press, the text is meant as it stands. */
+/** How long an early Enter waits for the suggestions. After that, the text is meant as it stands. */
 const longestEnterWait = 1000
 
 /** Whether the key writes something, if only through an input method. */
@@ -45,6 +46,8 @@ interface EarlyEnter {
   readonly name: TriggerPlace
   /** Where it was pressed last. */
   readonly caret: BaseSelection
+  /** The first press there chooses the agent, and the second one sends the message. */
+  readonly isTwice: boolean
 }
 
 const isSame = (a: OpenTrigger | null, b: OpenTrigger | null) =>
@@ -128,21 +131,28 @@ export function useMenuKeys({
 
   // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
   const enterAgain = useEffectEvent(() => {
-    const name = earlyRef.current?.name
-    if (!name) return
+    const early = earlyRef.current
+    // An input method would lose its place.
+    if (!early || editor.isComposing()) return
     const suggestion = suggestions[activeIndex]
     const isWaiting = editor.read('latest', $isWaiting)
-    if (!editor.read('latest', () => $findTrigger(rules))) {
-      const complete = () => suggestion && $completeName(name, suggestion)
-      // An input method would lose its place.
-      if (!editor.isComposing()) editor.update(complete, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
+    const isAtName = editor.read('latest', () => $findTrigger(rules)) !== null
+    if (!isAtName) {
+      const complete = () => suggestion && $completeName(early.name, suggestion)
+      editor.update(complete, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
       close()
     }
-    if (isWaiting) {
+    const press = () => {
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
       editor.getRootElement()?.dispatchEvent(enter)
     }
+    if (isWaiting) press()
+    if (isWaiting && early.isTwice && isAtName && suggestion) setTimeout(press)
     earlyRef.current = null
+  })
+
+  const onFound = useEffectEvent(() => {
+    if (search !== 'loading') enterAgain()
   })
 
   /** What follows an Enter that waits is another word. */
@@ -158,11 +168,15 @@ export function useMenuKeys({
     if (event.key === 'Escape') close()
     else if (!active) {
       const name = earlyRef.current?.name ?? place
-      const waits = event.key === 'Enter' && search === 'loading' && !$isWaiting()
-      earlyRef.current = waits && name ? { name, caret: $getSelection()!.clone() } : null
+      const isTwice = $isWaiting()
+      // The one that we press waits no more.
+      const waits = event.key === 'Enter' && search === 'loading' && event.isTrusted
+      earlyRef.current = waits && name ? { name, caret: $getSelection()!.clone(), isTwice } : null
       if (!earlyRef.current) return false
-      clearTimeout(enterTimer.current)
-      enterTimer.current = setTimeout(() => enterAgain(), longestEnterWait)
+      if (!isTwice) {
+        clearTimeout(enterTimer.current)
+        enterTimer.current = setTimeout(() => enterAgain(), longestEnterWait)
+      }
     } else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
@@ -171,15 +185,21 @@ export function useMenuKeys({
     return true
   })
 
-  useEffect(() => {
-    if (search !== 'loading') enterAgain()
-  }, [search])
+  useEffect(() => onFound(), [search])
   useEffect(() => () => clearTimeout(enterTimer.current), [])
 
   const isOpen = open !== null
   useEffect(() => {
     if (!isOpen) return
     return mergeRegister(
+      editor.registerCommand(
+        COMPOSITION_END_COMMAND,
+        () => {
+          setTimeout(() => onFound())
+          return false
+        },
+        COMMAND_PRIORITY_LOW,
+      ),
       editor.registerCommand(KEY_DOWN_COMMAND, (event) => isWriting(event) && $partWords(), COMMAND_PRIORITY_CRITICAL),
       editor.registerCommand(PASTE_COMMAND, () => $partWords(), COMMAND_PRIORITY_CRITICAL),
       ...menuKeys.map((command) => editor.registerCommand(command, (event) => onKey(event), COMMAND_PRIORITY_NORMAL)),
