@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
@@ -56,6 +56,23 @@ test('an operation runs once, and none stays open for ever', async () => {
   const renewed = await openOperationJournal(path)
   expect(renewed.counts(scope)).toEqual({})
   renewed.close()
+})
+
+test('a journal with a damaged index gives way to one that takes operations', async () => {
+  const path = join(await makeTemporaryFolder(), 'operations.sqlite')
+  const journal = await openOperationJournal(path)
+  journal.close()
+  const database = new DatabaseSync(path)
+  const { rootpage } = database
+    .prepare(`SELECT rootpage FROM sqlite_schema WHERE name = 'sqlite_autoindex_operations_1'`)
+    .get()!
+  database.close()
+  const content = await readFile(path)
+  await writeFile(path, content.fill(0xff, (Number(rootpage) - 1) * 4096, Number(rootpage) * 4096))
+
+  const next = await openOperationJournal(path)
+  expect(next.accept(operation('1'))).toMatchObject({ fresh: true })
+  next.close()
 })
 
 test('of several who find the journal damaged at once, none takes away what another has written', async () => {

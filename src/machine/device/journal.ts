@@ -62,6 +62,12 @@ const schema = `
     ON operations (organization_id, device_id, pairing_generation, state);
 `
 
+/** All of both indexes. Damage that only a later command met would refuse every one of them for ever. */
+const needed = `
+  SELECT operation_key FROM operations ORDER BY operation_key;
+  SELECT state FROM operations ORDER BY organization_id, device_id, pairing_generation, state;
+`
+
 const receiptColumns = `
   organization_id AS organizationId, device_id AS deviceId, pairing_generation AS pairingGeneration,
   operation_id AS operationId, invocation_id AS invocationId, request_hash AS requestHash,
@@ -98,6 +104,7 @@ export async function openOperationJournal(path: string, patienceMs?: number): P
           WHERE state IN ('running', 'accepted')`,
       )
       .run(Date.now())
+    opened.exec(needed)
   }
   // Without a journal nobody could even sign out.
   const { database, close } = await openReplaceableDatabase(path, settle, patienceMs)
