@@ -97,7 +97,7 @@ export async function openRepaired(
   open: () => Promise<PrivateDatabase>,
   replace: () => Promise<PrivateDatabase>,
 ): Promise<PrivateDatabase> {
-  const turn = await openPrivateDatabase(`${path}.repair`, () => {}, patienceMs)
+  const turn = await openReplaceableDatabase(`${path}.repair`, () => {}, patienceMs)
   try {
     return await open()
   } catch (error) {

@@ -79,7 +79,8 @@ test('of several who find the journal damaged at once, none takes away what anot
   // How they meet differs from time to time.
   for (let round = 0; round < 10; round++) {
     const path = join(await makeTemporaryFolder(), 'operations.sqlite')
-    await writeFile(path, 'no database'.repeat(1000))
+    // What they take turns by may be damaged too.
+    for (const file of [path, `${path}.repair`]) await writeFile(file, 'no database'.repeat(1000))
     const write = async (_: unknown, index: number) => {
       const journal = await openOperationJournal(path, 10_000)
       journal.accept(operation(`${index}`))
