@@ -214,6 +214,23 @@ test('an input method and a paste write behind a name whose Enter waits for the 
   expect(owner.onSubmit).not.toHaveBeenCalled()
 })
 
+test('a name before it that becomes a mention changes nothing for an Enter that waits for the agents', async () => {
+  const search = { ledger: Promise.withResolvers<void>(), kes: Promise.withResolvers<void>() }
+  const owner = setUp({
+    async loadCommands(...query) {
+      await search[query[2] as 'kes']?.promise
+      return loadCommands(...query)
+    },
+  })
+  await userEvent.click(field())
+  await userEvent.keyboard('@ledger and @kes{Enter}')
+  search.ledger.resolve()
+  await expect.poll(chips).toEqual(['Ledger'])
+  await userEvent.keyboard('now')
+  search.kes.resolve()
+  await expect.poll(() => owner.text()).toBe('@ledger and @kestrel now')
+})
+
 test('a double click on a suggestion chooses it, and the person writes on', async () => {
   const owner = setUp()
   await userEvent.click(field())

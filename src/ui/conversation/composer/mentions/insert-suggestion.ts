@@ -1,9 +1,10 @@
-import { $createTextNode, $getSelection, $isRangeSelection, $isTextNode, type TextNode } from 'lexical'
+import { $createTextNode, $getNodeByKey, $getSelection, $isRangeSelection, $isTextNode, type TextNode } from 'lexical'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
 import { $createMentionNode } from './mention-node.tsx'
+import { $pointAt } from './sync-rules.ts'
 import { type MentionTrigger, parseTrigger, type TriggerPrefix, type TriggerRules } from './trigger.ts'
 
-export interface TriggerPlace {
+interface TriggerPlace {
   readonly node: TextNode
   readonly trigger: MentionTrigger
   /** Where the node's text begins in the whole text, in which the trigger's places count. */
@@ -47,10 +48,12 @@ export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: Trigge
 }
 
 /** Writes a name out, so that it becomes a chip, while the caret is elsewhere. One that has changed stays as it is. */
-export function $completeName({ node, trigger, offset }: TriggerPlace, { name }: ComposerSuggestion): void {
-  const [start, end] = [trigger.start - offset, trigger.end - offset]
-  const written = node.isAttached() ? node.getTextContent().slice(start, end).toLowerCase() : ''
-  if (written !== trigger.prefix + trigger.query) return
+export function $completeName({ prefix, query, ...place }: MentionTrigger, { name }: ComposerSuggestion): void {
+  const [key, end] = $pointAt(place.end)
+  const node = $getNodeByKey(key)
+  const start = end - (place.end - place.start)
+  if (!$isTextNode(node) || start < 0) return
+  if (node.getTextContent().slice(start, end).toLowerCase() !== prefix + query) return
   // In a piece of its own, it leaves a caret behind it in its place.
-  node.splitText(start, end)[start === 0 ? 0 : 1]?.setTextContent(trigger.prefix + name)
+  node.splitText(start, end)[start === 0 ? 0 : 1]?.setTextContent(prefix + name)
 }

@@ -54,7 +54,7 @@ export function $setText(text: string): void {
 }
 
 /** Where a place in the text lies among the pieces that it is made of. */
-function $pointAt(place: number): [key: NodeKey, offset: number, type: 'text' | 'element'] {
+export function $pointAt(place: number): [key: NodeKey, offset: number, type: 'text' | 'element'] {
   const paragraph = $getRoot().getFirstChildOrThrow() as ElementNode
   let rest = place
   for (const [index, node] of paragraph.getChildren().entries()) {
@@ -64,6 +64,16 @@ function $pointAt(place: number): [key: NodeKey, offset: number, type: 'text' | 
     rest -= size
   }
   return [paragraph.getKey(), paragraph.getChildrenSize(), 'element']
+}
+
+/** The place of the caret in the text. It stays the same when a name before it becomes a chip. */
+export function $caretPlace(): number | null {
+  const selection = $getSelection()
+  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return null
+  const { offset } = selection.anchor
+  const node = selection.anchor.getNode()
+  const before = $isTextNode(node) ? node.getPreviousSiblings() : (node as ElementNode).getChildren().slice(0, offset)
+  return before.reduce((size, each) => size + each.getTextContentSize(), $isTextNode(node) ? offset : 0)
 }
 
 export function $selectText([start, end]: TextRange): void {

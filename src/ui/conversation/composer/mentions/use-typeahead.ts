@@ -1,7 +1,6 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext'
 import {
   $getSelection,
-  type BaseSelection,
   BLUR_COMMAND,
   COMMAND_PRIORITY_CRITICAL,
   COMMAND_PRIORITY_LOW,
@@ -20,8 +19,9 @@ import {
 } from 'lexical'
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ComposerSuggestion } from '#ui/state/api/clients/inputs.ts'
-import { $completeName, $findTrigger, $insertSuggestion, type TriggerPlace } from './insert-suggestion.ts'
+import { $completeName, $findTrigger, $insertSuggestion } from './insert-suggestion.ts'
 import type { SuggestionLine } from './suggestion-cache.ts'
+import { $caretPlace } from './sync-rules.ts'
 import type { MentionTrigger, TriggerPrefix, TriggerRules } from './trigger.ts'
 
 const menuKeys = [
@@ -43,9 +43,9 @@ type OpenTrigger = Pick<MentionTrigger, 'prefix' | 'query' | 'start'>
 
 /** An Enter that came before the suggestions. They are still searched while the person writes on behind the name. */
 interface EarlyEnter {
-  readonly name: TriggerPlace
+  readonly name: MentionTrigger
   /** Where it was pressed last. */
-  readonly caret: BaseSelection
+  readonly caret: number | null
   /** The first press there chooses the agent, and the second one sends the message. */
   readonly isTwice: boolean
 }
@@ -65,7 +65,7 @@ export function useOpenTrigger({ prefixes, ...rules }: TriggerRules & { prefixes
     if (editor.isComposing()) return
     const found = editor.isEditable() ? editor.read('latest', () => $findTrigger(rules)?.trigger) : undefined
     const atCaret = found && prefixes.includes(found.prefix) ? found : null
-    const awaited = earlyRef.current?.name.trigger ?? null
+    const awaited = earlyRef.current?.name ?? null
     if (atCaret && !isSame(atCaret, awaited)) earlyRef.current = null
     const trigger = atCaret ?? awaited
     if (closedAt.current !== trigger?.start) closedAt.current = null
@@ -127,7 +127,7 @@ export function useMenuKeys({
   }
 
   /** Whether an Enter waits, and the person has done nothing since. */
-  const $isWaiting = () => earlyRef.current?.caret.is($getSelection()) ?? false
+  const $isWaiting = () => earlyRef.current?.caret === $caretPlace()
 
   // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
   const enterAgain = useEffectEvent(() => {
@@ -167,11 +167,11 @@ export function useMenuKeys({
     const active = place && suggestions[activeIndex]
     if (event.key === 'Escape') close()
     else if (!active) {
-      const name = earlyRef.current?.name ?? place
+      const name = earlyRef.current?.name ?? place?.trigger
       const isTwice = $isWaiting()
       // The one that we press waits no more.
       const waits = event.key === 'Enter' && search === 'loading' && event.isTrusted
-      earlyRef.current = waits && name ? { name, caret: $getSelection()!.clone(), isTwice } : null
+      earlyRef.current = waits && name ? { name, caret: $caretPlace(), isTwice } : null
       if (!earlyRef.current) return false
       if (!isTwice) {
         clearTimeout(enterTimer.current)
