@@ -35,7 +35,15 @@ test('an agent changes the files of its project, and no others', async () => {
   expect(await use('list', {})).toMatchObject({ output: expect.stringContaining('notes/\n') as string })
 
   const elsewhere = ['../taxes', '../taxes/x', join(home, 'taxes'), 'out/taxes', 'out/taxes/x', 'out/gone']
-  const orders = ['.git/config', '.GIT/config', 'git~1/config', 'hidden/config', '.claude/settings.json', 'mcp.json']
+  const orders = [
+    '.git/config',
+    '.GIT/config',
+    'git~1/config',
+    'hidden/config',
+    '.hg/hgrc',
+    '.claude/settings.json',
+    'mcp.json',
+  ]
   for (const path of [...elsewhere, ...orders]) {
     const output = expect.stringMatching(/^You may (?:only use files|not use what)/) as string
     expect(await use('write', { path, content: 'new' })).toEqual({ isDone: false, output })

@@ -19,8 +19,8 @@ const notYours = 'You may not use what other programs take their orders from.'
 const noFile = 'This is no file.'
 const noText = 'The file holds no text in UTF-8.'
 
-/** Git, Codex and Claude Code run commands that are named there. Some file systems know Git's by another name too. */
-const namesCommands = (name: string) => /^(?:\.git|git~\d+|\.codex|\.claude)[. ]*$/i.test(name)
+/** Git, Mercurial, Codex and Claude Code run commands that are named there. Some file systems know Git's as `git~1`. */
+const namesCommands = (name: string) => /^(?:\.git|git~\d+|\.hg|\.codex|\.claude)[. ]*$/i.test(name)
 
 /** Some file systems do not tell capitals apart. */
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
