@@ -54,6 +54,20 @@ test('what is typed after a jump is for the agent jumped to, unless the person h
   expect(await composer('Juniper').textContent()).toBe('')
 })
 
+test('after a click on the conversation the person writes on where they were', async () => {
+  await open('Juniper')
+  const conversation = page.getByRole('region', { name: 'Conversation', exact: true })
+  await conversation.getByText('Four lines are enough').click()
+  await page.keyboard.type('Good ')
+  await conversation.locator('pre').last().click()
+  await page.keyboard.type('work')
+  await conversation.getByText('Four lines are enough').click()
+  await open('Juniper')
+  await page.keyboard.type('!')
+  expect(await composer('Juniper').textContent()).toBe('Good work!')
+  await composer('Juniper').fill('')
+})
+
 test('Enter in the search opens the first agent that was found, and writes nothing to it', async () => {
   await page.getByRole('button', { name: 'Search agents' }).click()
   // The first Escape ends what an input method composes.

@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react'
 import { focusWhenReady, shownElement } from '#ui/base/common/focus-when-ready.ts'
 
 /** The accessible name of the composer's group. */
@@ -23,4 +24,16 @@ export function focusComposer(agentId?: string): void {
     const isNowhere = document.activeElement === document.body
     return section.querySelector<HTMLElement>(field) ?? (isNowhere ? section : null)
   })
+}
+
+/** What a click on the text of a conversation gives the focus to. None of it has a use for letters. */
+const textOfConversation = 'section, pre, [data-slot="scroll-area-viewport"]'
+
+/** For the keys of a conversation: whoever has clicked on its text and writes on does so in the composer. */
+export function writeInComposer({ key, ctrlKey, metaKey, altKey, target, currentTarget }: KeyboardEvent): void {
+  // The space bar scrolls.
+  const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
+  // React also tells of what happens in a dialog that was opened from here.
+  if (isLetter && target instanceof Element && currentTarget.contains(target) && target.matches(textOfConversation))
+    currentTarget.querySelector<HTMLElement>(field)?.focus()
 }

@@ -2,7 +2,7 @@ import { type Ref, useRef, useState } from 'react'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { AgentAvatar } from '#ui/base/avatars/agent-avatar.tsx'
-import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
+import { focusComposer, writeInComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { useFileDropOverlay } from '#ui/conversation/composer/drop-overlay.tsx'
 import type { MessageComposerHandle } from '#ui/conversation/composer/message-composer.tsx'
 import { IconButton } from '#ui/base/kit/button.tsx'
@@ -61,6 +61,7 @@ export function ConversationSection() {
       tabIndex={-1}
       aria-label={agent ? `Conversation with ${agent.name}` : 'Agent workspace'}
       onDragEnter={thread ? undefined : onDragEnter}
+      onKeyDown={writeInComposer}
       className="relative isolate my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <Header callTrigger={isCallInHeader ? setCallTrigger : null} thread={thread} relaySlot={setRelaySlot} />

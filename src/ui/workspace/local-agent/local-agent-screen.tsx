@@ -8,7 +8,7 @@ import { isPageSeen } from '#ui/base/common/page-attention.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { EmptyState } from '#ui/base/kit/empty-state.tsx'
 import { ErrorBoundary } from '#ui/base/kit/error-boundary.tsx'
-import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
+import { focusComposer, writeInComposer } from '#ui/conversation/composer/composer-focus.ts'
 import type { NewLocalConversation } from '#ui/state/local-agents/conversations-store.ts'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { BesideActivity } from '../activity/conversation-activity.tsx'
@@ -83,6 +83,7 @@ function AgentScreen({ local, agent }: { local: LocalAgentsState; agent: LocalAg
       data-sensitive
       tabIndex={-1}
       aria-label={`Conversation with ${agent.name}`}
+      onKeyDown={writeInComposer}
       className="relative isolate my-2 me-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <LocalHeader

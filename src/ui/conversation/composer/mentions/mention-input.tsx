@@ -71,8 +71,17 @@ function createEditorExtension({ value, disabled }: ComposerFieldProps) {
       editor.registerCommand(
         FOCUS_COMMAND,
         () => {
-          // The browser would begin before the text. A text that just came from outside has taken the caret away.
-          if ($getPreviousSelection() === null || $getSelection() === null) $getRoot().selectEnd()
+          // The browser would begin before the text, also where the person has clicked on some other text meanwhile.
+          // At once, since whoever gives the focus may select something next.
+          editor.update(
+            () => {
+              const selection = $getSelection()
+              // A text that just came from outside has taken the caret away.
+              if ($getPreviousSelection() === null || selection === null) $getRoot().selectEnd()
+              else $setSelection(selection.clone())
+            },
+            { discrete: true },
+          )
           return false
         },
         COMMAND_PRIORITY_LOW,
