@@ -36,7 +36,7 @@ export function CommandMenu({ open, onOpenChange, earlyKeys, ...inputs }: Comman
       initialQuery={letters}
       groups={groups}
       onRun={(id) => runner.get(id)?.()}
-      placeholder="Jump to a Orlet or thread, or run a command…"
+      placeholder="Jump to an Orlet or thread, or run a command…"
       emptyText="Nothing matches."
     />
   )

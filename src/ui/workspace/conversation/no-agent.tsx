@@ -24,11 +24,11 @@ export function NoAgent({ isFirst, last }: NoAgentProps) {
     <EmptyState
       size="lg"
       media={isFirst && <AgentAvatar agent={unborn} unlit className="size-14" />}
-      title={isFirst ? 'Create your first Orlet' : 'Choose a Orlet'}
+      title={isFirst ? 'Create your first Orlet' : 'Choose an Orlet'}
       description={
         isFirst
           ? 'Orlets are always-on agents that work for you and your team.'
-          : 'Select a Orlet to continue your conversation.'
+          : 'Select an Orlet to continue your conversation.'
       }
       actions={
         isFirst && (
