@@ -43,6 +43,18 @@ async function openConversation() {
 const openMicrophones = (page: Page) =>
   page.evaluate<string[]>('microphones.filter((track) => track.readyState === "live").map((track) => track.label)')
 
+/** How many voices the page still listens to, once it has thrown away what nobody holds. */
+async function countProcessors(page: Page): Promise<number> {
+  const devTools = await page.context().newCDPSession(page)
+  const { result } = await devTools.send('Runtime.evaluate', { expression: 'AudioWorkletNode.prototype' })
+  const { objects } = await devTools.send('Runtime.queryObjects', { prototypeObjectId: result.objectId! })
+  const { result: count } = await devTools.send('Runtime.callFunctionOn', {
+    ...{ objectId: objects.objectId!, functionDeclaration: 'function () { return this.length }', returnByValue: true },
+  })
+  await devTools.detach()
+  return count.value as number
+}
+
 test('what is said while the button is held arrives as a message', async () => {
   const { provider, page } = await openConversation()
   const button = page.getByRole('button', { name: /Hold to talk/ })
@@ -74,6 +86,7 @@ test('what is said while the button is held arrives as a message', async () => {
   await page.waitForTimeout(1200)
   await click()
   await page.getByText(question).nth(1).waitFor()
+  await eventually(async () => expect(await countProcessors(page)).toBe(0))
 })
 
 test('a call asks the agent once, says the answer, and ends with the microphone off', async () => {

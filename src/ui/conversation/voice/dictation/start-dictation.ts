@@ -27,6 +27,8 @@ const sampleRate = 24_000
 const connectLimitMs = 15_000
 const listenLimitMs = 60_000
 const transcribeLimitMs = 15_000
+/** Chromium never lets go of a processor that was still at work when its context closed. It ends within a moment. */
+const processorEndMs = 1000
 
 /** Its text is for the person. */
 class VoiceInputError extends Error {}
@@ -96,12 +98,17 @@ export function startDictation(options: DictationOptions): Dictation {
     if (signal.aborted) return release()
     signal.addEventListener('abort', release)
     const context = new AudioContext({ sampleRate })
-    signal.addEventListener('abort', () => void context.close())
+    signal.addEventListener('abort', () => setTimeout(() => void context.close(), processorEndMs))
     await context.audioWorklet.addModule(workletAddress)
     if (signal.aborted) return
     const worklet = new AudioWorkletNode(context, 'voice-capture')
     worklet.port.onmessage = ({ data }: MessageEvent<Int16Array<ArrayBuffer> | null>) => hear(data)
-    context.createMediaStreamSource(microphone).connect(worklet).connect(context.destination)
+    const source = context.createMediaStreamSource(microphone)
+    source.connect(worklet).connect(context.destination)
+    signal.addEventListener('abort', () => {
+      worklet.port.postMessage('stop')
+      source.disconnect()
+    })
     stopCapture = () => {
       worklet.port.postMessage('stop')
       release()
