@@ -104,6 +104,7 @@ export function connectDevTools(link: MessageLink): DevToolsConnection {
     if (message.method === 'Target.detachedFromTarget') {
       const ended = (message.params as { sessionId: string }).sessionId
       abandon('the page has ended', (call) => call.sessionId === ended)
+      for (const key of listeners.keys()) if (key.startsWith(`${ended} `)) listeners.delete(key)
     }
   })
 

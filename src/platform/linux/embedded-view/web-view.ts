@@ -190,6 +190,8 @@ export function createWebView(
     }
   }
 
+  /** End what follows the browser, which outlives the view. */
+  const stops: (() => void)[] = []
   const start = async (): Promise<ViewParts> => {
     const partition = await startPartition
     const page = await partition.openPage(owner)
@@ -211,17 +213,19 @@ export function createWebView(
     const screen = createPageScreen(page.session, (data, drawn) =>
       shown.picture(loading.isErrorPage() ? null : data, drawn),
     )
-    browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
-      if (targetId !== page.id) return
-      const isNews = life !== 'ending'
-      life = 'crashed'
-      if (isNews) lost()
-    })
-    void partition.ended.then(() => {
-      life = 'gone'
-      order = null
-      lost()
-    })
+    stops.push(
+      browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => {
+        if (targetId !== page.id) return
+        const isNews = life !== 'ending'
+        life = 'crashed'
+        if (isNews) lost()
+      }),
+      partition.connection.onClosed(() => {
+        life = 'gone'
+        order = null
+        lost()
+      }),
+    )
     await Promise.all([viewed.follow(), loading.follow()])
     return { partition, page, viewed, screen, loading, sleep: createPageSleep(browser, page) }
   }
@@ -288,7 +292,11 @@ export function createWebView(
         viewed.leave()
         await Promise.allSettled([shown.closed(), page.close()])
       })
-      quietly(closing.finally(onClosed))
+      const closed = closing.finally(() => {
+        for (const stop of stops) stop()
+        onClosed()
+      })
+      quietly(closed)
     },
     onChanged: events.changed.subscribe,
     onProblem: events.problem.subscribe,

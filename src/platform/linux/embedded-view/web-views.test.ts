@@ -1,5 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { WebView, WebViewProblem, WebViewState } from '../../web-view-contract.ts'
 import { type HeadlessWindow, openHeadlessWindow } from '../testing/headless-window.ts'
@@ -310,6 +312,24 @@ test('nothing loads any more once the browser of a page has ended', async () => 
   expect(view.state()).toMatchObject({ address: `${origin}/next`, isLoading: false })
   expect(view.isAlive()).toBe(false)
   view.close()
+}, 60_000)
+
+test('nothing is left of a page that was closed, though its browser goes on', async () => {
+  const openAndClose = async () => {
+    const { view, navigations } = open(`${origin}/next`)
+    await loaded(view, 'Next')
+    view.close()
+    return new WeakRef(navigations)
+  }
+  const closed = await openAndClose()
+  // The last one may stay until another takes its place.
+  await openAndClose()
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  await eventually(() => {
+    collectGarbage()
+    expect(closed.deref() === undefined).toBe(true)
+  })
 }, 60_000)
 
 test('a hidden page can be captured, and shrinks for whoever asks', async () => {
