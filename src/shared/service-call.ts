@@ -50,7 +50,6 @@ export function servicePath({ path, params = {}, query = {} }: Pick<ServiceCall,
   return pairs.size > 0 ? `${filled}?${pairs.toString()}` : filled
 }
 
-/** Also for the sign-in page of a guest network, which answers in the service's place. */
 export const unreadableAnswer = (cause?: unknown): Error =>
   new Error('The service’s answer could not be read. Try again.', { cause })
 
@@ -63,7 +62,9 @@ async function readAnswer(response: Response, kind: AnswerKind): Promise<unknown
   try {
     return JSON.parse(text)
   } catch (cause) {
-    throw unreadableAnswer(cause)
+    const error = unreadableAnswer(cause)
+    // The sign-in page of a guest network: the service has heard nothing of it, and another try helps.
+    throw text.trimStart().startsWith('<') ? Object.assign(error, { kind: 'network' }) : error
   }
 }
 

@@ -121,6 +121,20 @@ test('a 401 signs out once, and answers of an older sign-in are withheld', async
 })
 
 test.each([
+  ['GET', 200, 'answered'],
+  ['GET', 404, 'network'],
+  ['DELETE', 200, 'network'],
+  ['DELETE', 404, 'network'],
+  ['POST', 413, 'answered'],
+] as const)('a web page that answers a %s with %i: %s', async (method, status, outcome) => {
+  const { session, send } = await setUp((_, response) => {
+    response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8' }).end('<!doctype html><h1>Hotel</h1>')
+  })
+  expect(await send({ path: agents, method }).then(() => 'answered', failureKind)).toBe(outcome)
+  expect(session.signOuts).toBe(0)
+})
+
+test.each([
   ['an image', inlineImageAccept, 200, { 'Content-Type': 'image/png; a=b' }, 3, 200],
   ['a page instead of an image', inlineImageAccept, 200, { 'Content-Type': 'text/html' }, 3, 415],
   [

@@ -68,9 +68,10 @@ test('a refusal becomes the error that a screen shows', async () => {
   )
 })
 
-test('a page that answers in place of the service fails in plain words', async () => {
+test('a page that answers in place of the service fails in plain words, and is worth another try', async () => {
   const { request } = bridgeAnswering(answer(200, '<html>'))
-  await expect(request('GET /agents/{agentId}', agent, object)).rejects.toThrow('could not be read')
+  const failure = await request('GET /agents/{agentId}', agent, object).catch((error: unknown) => error)
+  expect(failure).toMatchObject({ message: expect.stringContaining('could not be read'), kind: 'network' })
   const { request: ask } = bridgeAnswering(answer(200, '[]'))
   await expect(ask('GET /agents/{agentId}', agent, object)).rejects.toThrow('could not be read')
 })
