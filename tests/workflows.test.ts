@@ -81,6 +81,29 @@ test('a start whose answer is lost starts one run, also when it is asked for aga
   await panel.getByRole('button', { name: /^Refund cancelled sailings.*Started manually/ }).waitFor()
 })
 
+test('a routine is shown as it is, whether its person left meanwhile or no answer came', async () => {
+  const { house, page, agent, conversation } = await openAgent('Ledger')
+  await conversation.locator('[aria-expanded][aria-controls=desktop-agent-side-panel]').click()
+  const panel = page.locator('#desktop-agent-side-panel')
+  const routine = panel.getByRole('switch', { name: 'Morning release report' })
+  const isOn = (expected: boolean) =>
+    expect.poll(async () => [agent.routines[0]!.enabled, await routine.isChecked()]).toEqual([expected, expected])
+  await panel.getByRole('button', { name: 'Automations', exact: true }).click()
+  house.service.faults.set({ requests: [{ on: 'POST /routines', do: 'hold' }] })
+  await routine.click()
+  await eventually(() => expect(house.service.log.find('POST /routines')).toHaveLength(1))
+  await panel.getByRole('button', { name: 'Threads', exact: true }).click()
+  await panel.getByRole('button', { name: 'Automations', exact: true }).click()
+  await routine.waitFor()
+  house.service.faults.clear()
+  await isOn(false)
+
+  house.service.faults.set({ requests: [{ on: 'POST /routines', do: 'cut-after', times: 1 }] })
+  await routine.click()
+  await panel.getByRole('alert').waitFor()
+  await isOn(true)
+})
+
 test('a workflow whose saving was not answered does not turn itself on', async () => {
   const { house, conversation, proposals } = await openAgent('Papertrail')
   const card = conversation.getByRole('region', { name: 'Proposed workflow Lease reminders' })

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { errorText, isAccessLost } from '#shared/api-error.ts'
 import { formatClock, formatDayAndClock, isSameDay } from '#ui/base/common/times.ts'
 import { Badge } from '#ui/base/kit/badge.tsx'
@@ -22,7 +22,6 @@ export interface RoutinesPanelProps {
   updateRoutine: (
     routineId: string,
     change: RoutineChange,
-    signal: AbortSignal,
   ) => Promise<{ readonly routine: Routine; readonly can_manage?: boolean }>
   loading: boolean
   loadError: string | null
@@ -92,26 +91,22 @@ export function RoutinesPanel(props: RoutinesPanelProps) {
   )
 }
 
-/** One change for each routine at a time. It shows at once, and goes back when it is refused. */
-function useRoutineChanges({ data, setData, updateRoutine }: RoutinesPanelProps) {
+/**
+ * One change for each routine at a time. It shows at once, and goes back when it is refused. Leaving does not end it: the
+ * list outlives the view.
+ */
+function useRoutineChanges({ data, setData, updateRoutine, load }: RoutinesPanelProps) {
   const [pending, setPending] = useState<ReadonlyMap<string, RoutineChange>>(new Map())
   const [error, setError] = useState<string | null>(null)
   const running = useRef(new Set<string>())
-  const closing = useRef<AbortController>(null)
-  useEffect(() => {
-    const opened = (closing.current = new AbortController())
-    return () => opened.abort()
-  }, [])
 
   async function change(routineId: string, patch: RoutineChange) {
-    const signal = closing.current?.signal
-    if (!signal || !data?.can_manage || running.current.has(routineId)) return
+    if (!data?.can_manage || running.current.has(routineId)) return
     running.current.add(routineId)
     setPending((known) => new Map(known).set(routineId, patch))
     setError(null)
     try {
-      const answer = await updateRoutine(routineId, patch, signal)
-      if (signal.aborted) return
+      const answer = await updateRoutine(routineId, patch)
       await setData(
         (page) =>
           page && {
@@ -121,8 +116,9 @@ function useRoutineChanges({ data, setData, updateRoutine }: RoutinesPanelProps)
           },
       )
     } catch (failure) {
-      if (signal.aborted) return
       if (isAccessLost(failure)) await setData(() => null)
+      // It may have counted without an answer, or somebody else was faster.
+      else load()
       setError(errorText(failure, 'Routine could not be updated. Refresh and try again.'))
     }
     running.current.delete(routineId)

@@ -64,8 +64,7 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
     await read()
   }
 
-  async function change(routineId: string, patch: RoutineChange, signal: AbortSignal) {
-    signal.throwIfAborted()
+  async function change(routineId: string, patch: RoutineChange) {
     const enabled = 'enabled' in patch && patch.enabled
     return {
       routine: toRoutinePanelRecord(await ask(client, 'updateRoutine', { routineId, enabled }, readLocalRoutine)),

@@ -17,7 +17,7 @@ export function AgentRoutines() {
     <RoutinesPanel
       data={page}
       setData={inspector.replaceRoutines}
-      updateRoutine={(routineId, change, signal) => api.sidebar.updateRoutine({ ...call, signal, routineId, change })}
+      updateRoutine={(routineId, change) => api.sidebar.updateRoutine({ ...call, routineId, change })}
       loading={pending || (!page && state === 'loading')}
       loadError={error !== null || (!page && state === 'failed') ? 'Could not load routines.' : null}
       load={(cursor) => void run(() => inspector.loadRoutines(cursor))}
