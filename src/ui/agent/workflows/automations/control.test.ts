@@ -195,6 +195,10 @@ test('a new schedule whose saving lost its answer counts as saved once it is sen
     return saved
   }
   expect(await saveOver(60)).toEqual({ ok: false, error: 'It changed.' })
+  // Whoever gives up then sees what stands there.
+  control.clearScheduleErrors()
+  await settle()
+  expect(state()).toMatchObject({ error: null, automation: { schedules: [{ schedule: { seconds: 60 } }] } })
   expect(await saveOver(900)).toEqual({ ok: true })
   expect(state()).toMatchObject({ saving: false, error: null, automation: { schedules: [{ id: 's' }] } })
 })

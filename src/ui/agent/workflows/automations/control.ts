@@ -75,6 +75,8 @@ const closed: AutomationState = {
   loadingRuns: false,
 }
 
+type TriggerErrors = 'scheduleErrors' | 'eventErrors'
+
 const idle = { editing: false, saving: false, starting: false } as const
 const unavailable: ChangeResult = {
   ok: false,
@@ -203,7 +205,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   async function changeTrigger(
     change: TriggerChange,
     isAllowed: (automation: Automation) => boolean,
-    errors: 'scheduleErrors' | 'eventErrors',
+    errors: TriggerErrors,
     send: (automationKey: string) => Promise<Automation>,
   ): Promise<ChangeResult> {
     const { automation, selected, saving } = state()
@@ -231,6 +233,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       }
       return { ok: false, error }
     }
+  }
+
+  /** For an editor that opens or closes. The save that failed there may have counted. */
+  function clearErrors(errors: TriggerErrors): void {
+    const { error, selected } = state()
+    update({ error: null, [errors]: null })
+    if (error !== null && selected !== null) void loadAutomation(selected)
   }
 
   /** What stands there in place of the known revision, and whether it is the draft: its answer may have been lost. */
@@ -358,8 +367,8 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
         'eventErrors',
         (automationKey) => api.changeAutomationEvent({ ...call, automationKey, body }),
       ),
-    clearScheduleErrors: () => update({ error: null, scheduleErrors: null }),
-    clearEventErrors: () => update({ error: null, eventErrors: null }),
+    clearScheduleErrors: () => clearErrors('scheduleErrors'),
+    clearEventErrors: () => clearErrors('eventErrors'),
     dispose: invalidate,
   }
 }

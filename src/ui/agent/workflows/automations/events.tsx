@@ -21,9 +21,9 @@ export function EventTriggerList({ automation, keptBy, busy, errors, onClearErro
   const { event_triggers: triggers, can_manage_events: canManage } = automation
   const edited = triggers.find(({ id }) => id === chosen?.id) ?? null
   const isEditing = canManage && chosen !== null && (chosen.id === null || edited !== null)
-  const edit = (id: string | null) => {
+  const edit = (next: Editing) => {
     onClearErrors()
-    setChosen({ id })
+    setChosen(next)
   }
   const change = async (body: TriggerChange) => {
     const result = await onChange(body)
@@ -37,7 +37,7 @@ export function EventTriggerList({ automation, keptBy, busy, errors, onClearErro
         {...{ automation, keptBy, busy, errors }}
         trigger={edited}
         onSave={change}
-        onCancel={() => setChosen(null)}
+        onCancel={() => edit(null)}
       />
     )
   }
@@ -50,12 +50,18 @@ export function EventTriggerList({ automation, keptBy, busy, errors, onClearErro
           trigger={trigger}
           canEdit={canManage}
           disabled={busy}
-          onEdit={() => edit(trigger.id)}
+          onEdit={() => edit({ id: trigger.id })}
           onChange={change}
         />
       ))}
       {canManage && (
-        <Button size="compact" className="self-start" disabled={busy} focusableWhenDisabled onClick={() => edit(null)}>
+        <Button
+          size="compact"
+          className="self-start"
+          disabled={busy}
+          focusableWhenDisabled
+          onClick={() => edit({ id: null })}
+        >
           Add event trigger
         </Button>
       )}
