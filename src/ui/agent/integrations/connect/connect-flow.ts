@@ -53,14 +53,14 @@ export function createConnectFlow(options: ConnectFlowOptions): ConnectFlow {
     check()
   }
 
+  /** A new account may be there, also without an answer, and its row offers to go on. An older one may be gone. */
+  const readAgain = async (error: unknown): Promise<never> => {
+    if (isCurrent()) await refresh().catch(() => undefined)
+    throw error
+  }
+
   const authorize: OpenSignIn = async (connection) => {
-    try {
-      await openSignIn(connection)
-    } catch (error) {
-      // A new account is there, and its row offers to go on. An older one may be gone.
-      if (isCurrent()) await refresh().catch(() => undefined)
-      throw error
-    }
+    await openSignIn(connection).catch(readAgain)
     await refresh()
   }
 
@@ -72,7 +72,7 @@ export function createConnectFlow(options: ConnectFlowOptions): ConnectFlow {
     check,
     async connect({ toolkit, name, ownership }) {
       check()
-      const { id } = await apiFor({ ownership }).create({ organizationId, toolkit, name })
+      const { id } = await apiFor({ ownership }).create({ organizationId, toolkit, name }).catch(readAgain)
       await authorize({ id, ownership })
     },
   }
