@@ -42,6 +42,8 @@ export function useSlackChange(failure: string) {
           }
           await refresh()
         } catch (thrown) {
+          // It may have counted without an answer.
+          void integrations.utils.refetch()
           if (!signal.aborted) notify(null)
           setFieldErrors((thrown instanceof TavApiError && thrown.errors) || noErrors)
           throw thrown
