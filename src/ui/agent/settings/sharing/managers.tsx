@@ -30,8 +30,12 @@ export function ManagersSetting({ canManageSharing, disabled }: { canManageShari
   }
   const change = (action: () => Promise<unknown>, failure: string) =>
     run(async () => {
-      await action()
-      await refreshAgent(data, agent.id)
+      try {
+        await action()
+      } finally {
+        // Also after a failure: it may have counted without an answer.
+        await refreshAgent(data, agent.id)
+      }
     }, failure)
 
   return (
