@@ -31,3 +31,15 @@ test('when the record is out of reach, that is said in place of why a change was
   await control.load(undefined, { quiet: true })
   expect(control.getSnapshot()).toMatchObject({ data: null, error: 'No access.' })
 })
+
+test('after a change that was not answered, the record is shown as it is now', async () => {
+  let stored = 'first'
+  const control = createRecordControl(async () => stored, 'Could not load.')
+  await control.load()
+  const isSaved = await control.save(async () => {
+    stored = 'second'
+    throw new Error('Line cut')
+  })
+  expect(isSaved).toBe(false)
+  expect(control.getSnapshot()).toMatchObject({ data: 'second', error: 'Line cut' })
+})

@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { errorText, type FieldErrors, isAccessLost, TavApiError } from '#shared/api-error.ts'
+import { errorText, type FieldErrors, isAccessLost, isRefusal, TavApiError } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 
 export interface RecordState<T> {
@@ -21,7 +21,10 @@ export interface RecordControl<T> extends ReadableStore<RecordState<T>> {
    * for, it still says why their last change failed.
    */
   load(read?: ReadRecord<T>, options?: { readonly quiet?: boolean }): Promise<boolean>
-  /** One change at a time. `write` gives the record as it is afterwards, and ends by itself also after `close`. */
+  /**
+   * One change at a time. `write` gives the record as it is afterwards, and ends by itself also after `close`. A change
+   * that was not answered may have counted: the record is read again before this gives false.
+   */
   save(write: (current: T) => Promise<T>, failure?: string): Promise<boolean>
   replace(data: T | null): void
   /** The person begins something else. */
@@ -30,8 +33,15 @@ export interface RecordControl<T> extends ReadableStore<RecordState<T>> {
   close(): void
 }
 
-/** One record of the service that a view reads and changes. What is typed into its forms does not belong here. */
-export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string): RecordControl<T> {
+/**
+ * One record of the service that a view reads and changes. What is typed into its forms does not belong here. It
+ * `readsAgain` after a change that was not answered, unless receipts tell what became of that.
+ */
+export function createRecordControl<T>(
+  read: ReadRecord<T>,
+  loadFailure: string,
+  { readsAgain = true } = {},
+): RecordControl<T> {
   const store = createSnapshotStore<RecordState<T>>({
     data: null,
     loading: false,
@@ -50,7 +60,7 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
     set({ error: null, fieldErrors: null })
   }
 
-  return {
+  const control: RecordControl<T> = {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
     replace: (data) => set({ data }),
@@ -97,6 +107,7 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
         const fieldErrors = error instanceof TavApiError ? error.errors : null
         hasSaveFailed = true
         set({ pending: false, error: errorText(error, failure), fieldErrors })
+        if (readsAgain && !isRefusal(error)) await control.load(undefined, { quiet: true })
         return false
       }
     },
@@ -107,6 +118,7 @@ export function createRecordControl<T>(read: ReadRecord<T>, loadFailure: string)
       set({ loading: false, pending: false })
     },
   }
+  return control
 }
 
 /** A record that is read when the view opens. `read` and `loadFailure` are those of the first render. */

@@ -27,7 +27,9 @@ async function orSay<T>(work: Promise<T>, failure: string, advice = ''): Promise
 /** Who may write to a thread, and what waits there. `onDecided` learns of each message that was dealt with. */
 export function useIncomingMessages(api: IncomingMessagesApi, onDecided: (id: string) => void) {
   const [control] = useState(() =>
-    createRecordControl((signal) => api.deliveryPolicy({ signal }), 'Incoming messages are unavailable.'),
+    createRecordControl((signal) => api.deliveryPolicy({ signal }), 'Incoming messages are unavailable.', {
+      readsAgain: false,
+    }),
   )
   useEffect(() => control.close, [control])
   const { data: policy, loading, pending, error } = useSyncExternalStore(control.subscribe, control.getSnapshot)
