@@ -144,6 +144,19 @@ test('from a personal plan to a model of the service, the next message carries t
   })
 })
 
+test('a plan whose saving was not answered is there once', async () => {
+  await openSetup('Ledger', /^Model/)
+  await sidePanel().getByRole('button', { name: 'Manage plans' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Subscriptions' })
+  await dialog.getByRole('button', { name: 'Add account' }).click()
+  await dialog.getByLabel('Subscription token').fill('sk-ant-tern')
+  house.service.faults.set({ requests: [{ on: 'POST /model_subscription_accounts', do: 'cut-after', times: 1 }] })
+  await dialog.getByRole('button', { name: 'Save Claude subscription' }).click()
+  await dialog.getByRole('radio', { name: /^Claude/ }).waitFor()
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+})
+
 test('a message to a coding agent is sent again under its own key', async () => {
   await openSetup('Ledger', 'Control')
   const panel = sidePanel()

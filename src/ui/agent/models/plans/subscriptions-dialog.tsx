@@ -72,6 +72,18 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
     if (isSaved && !isRead) void control.load()
     return isSaved
   }
+  const saveClaude = async (token: string, label: string) => {
+    const count = () => control.getSnapshot().data?.accounts.length ?? 0
+    const before = count()
+    const isAnswered = await write(() => api.saveClaude({ token, ...(label && { label }) }))
+    if (!isAnswered) {
+      // A new account tells that it was saved.
+      if (count() <= before) return false
+      control.forgetError()
+    }
+    setIsAdding(false)
+    return true
+  }
   const change = async (action: () => Promise<unknown>) => {
     if (!(await write(action))) throw new Error(control.getSnapshot().error ?? saveFailure)
   }
@@ -150,11 +162,7 @@ function Accounts({ api, isClosed }: { api: AccountsApi; isClosed: boolean }) {
             methods={[]}
             disabled={disabled}
             onStart={() => undefined}
-            onSaveClaude={async (token, label) => {
-              const isSaved = await write(() => api.saveClaude({ token, ...(label && { label }) }))
-              if (isSaved) setIsAdding(false)
-              return isSaved
-            }}
+            onSaveClaude={saveClaude}
           />
         )}
         {data && isAdding && provider !== 'anthropic' && !data.connection_agent && (
