@@ -26,14 +26,14 @@ interface Held {
 }
 
 /** Starts, saves and changes wait until the test answers them. */
-async function openOn(key: string, signIn: object = {}, read: object = {}) {
+async function openOn(key: string, signIn: object = {}, read: object = {}, runs: readonly object[] = []) {
   const held: Held[] = []
   const hold = (name: string) => (call: Record<string, unknown>) =>
     new Promise((resolve, reject) => held.push({ name, call, resolve, reject }))
   const api = {
     automations: async () => ({ items: [] }),
     automation: async ({ automationKey }: { automationKey: string }) => record(automationKey, read),
-    workflowRuns: async () => ({ items: [] }),
+    workflowRuns: async () => ({ items: runs }),
     runAutomation: hold('run'),
     saveAutomation: hold('save'),
     changeAutomationSchedule: hold('schedule'),
@@ -75,7 +75,7 @@ test('a start whose answer was lost is repeated under its id; a refused or succe
   expect(new Set([lost, afterRefusal, afterSuccess]).size).toBe(3)
 })
 
-test('who comes back after a start whose answer was lost, repeats it', async () => {
+test('who comes back after a start whose answer was lost, repeats it, unless they see that it has ended', async () => {
   const signIn = {}
   const before = await openOn('a', signIn)
   const started = before.control.runNow({})
@@ -84,6 +84,15 @@ test('who comes back after a start whose answer was lost, repeats it', async () 
   const after = await openOn('a', signIn)
   void after.control.runNow({})
   expect(after.requestIds()).toEqual(before.requestIds())
+  after.held[0]!.reject(new Error('The line is cut'))
+
+  const ended = workflowRun({ id: 'run_1', status: 'succeeded' })!
+  const { control, held, requestIds } = await openOn('a', signIn, {}, [ended])
+  void control.runNow({})
+  held[0]!.resolve(ended)
+  await settle()
+  expect(requestIds()).toEqual([...before.requestIds(), expect.any(String)])
+  expect(new Set(requestIds()).size).toBe(2)
 })
 
 test('an answer that comes after the person went elsewhere changes nothing, and ends its request', async () => {

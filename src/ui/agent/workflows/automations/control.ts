@@ -77,6 +77,8 @@ const closed: AutomationState = {
 
 type TriggerErrors = 'scheduleErrors' | 'eventErrors'
 
+const overStatuses: ReadonlySet<unknown> = new Set(['succeeded', 'failed', 'cancelled'])
+
 const idle = { editing: false, saving: false, starting: false } as const
 const unavailable: ChangeResult = {
   ok: false,
@@ -330,13 +332,19 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       const current = generation
       const versionId = automation.version.id
       const runKey = `start:${stableJson([call.agentId, versionId, input])}`
-      const requestId = kept.get(runKey) ?? crypto.randomUUID()
-      kept.set(runKey, requestId)
+      const listed = state().runs?.items ?? []
+      const start = (requestId: unknown) => {
+        kept.set(runKey, requestId)
+        const body = { version_id: versionId, request_id: requestId, input }
+        return api.runAutomation({ ...call, automationKey: selected, body })
+      }
       startingIn = current
       update({ starting: true, error: null })
       try {
-        const body = { version_id: versionId, request_id: requestId, input }
-        const run = await api.runAutomation({ ...call, automationKey: selected, body })
+        let run = await start(kept.get(runKey) ?? crypto.randomUUID())
+        // Whoever had the run of a lost answer before them, and over, wants another one.
+        if (overStatuses.has(run.status) && listed.some(({ id }) => id === run.id))
+          run = await start(crypto.randomUUID())
         // Also when the person is elsewhere by now: the next start is a new one.
         kept.delete(runKey)
         if (current !== generation) return false
