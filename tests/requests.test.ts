@@ -54,6 +54,17 @@ test('an answer whose reply is lost counts once, also after a new start of the p
   expect(keys).toEqual([keys[0], keys[0]])
 })
 
+test('a write that was declined does not pass for an approved one while its reply is lost', async () => {
+  const write = cardOf('Guests of the cancelled 1:30 PM sailing')
+  house.service.faults.set({ requests: [{ on: `POST ${answers}`, do: 'cut-before', times: 1 }] })
+  await press(write, 'Answer in a message')
+  await seen(write, 'Your answer may already have been saved.')
+  await seen(write, '0 of 4 ticked')
+  await seen(write, 'Your answer: Answer in a message')
+  await press(write, 'Send again')
+  await seen(write, 'Not approved')
+})
+
 test('what the agent changes under the hands of the person is not sent, and typed text stays', async () => {
   const { requests, faults, state } = house.service
   const question = cardOf('Where do the harbour fees go?')

@@ -6,9 +6,10 @@ export function lastPicks({ answer }: InteractionEntry): readonly string[] | und
   return answer?.confirmed ? (answer.choices ?? answer.selected_skills) : undefined
 }
 
-/** The picks that are on their way. */
+/** The picks that are on their way: none when the person has declined. */
 export function sentPicks(entry: InteractionEntry): readonly string[] | undefined {
-  return entry.pending || entry.uncertain ? lastPicks(entry) : undefined
+  if (!entry.pending && !entry.uncertain) return undefined
+  return entry.answer?.confirmed === false ? [] : lastPicks(entry)
 }
 
 /** The picks that still mean what they meant when the person made them. */

@@ -43,14 +43,25 @@ export function RequestFooter({
   buttons,
   ...card
 }: RequestFooterProps) {
-  const { standing, actions, answering, interaction } = card
+  const { standing, actions, answering, interaction, entry } = card
   const mayEverAnswer = standing.isLive && interaction.capabilities.can_respond
-  const isQuiet = !mayEverAnswer || standing.isSending
+  const dismiss = dismissLabel ?? 'Answer in a message'
+  const hasDeclined = entry.answer?.confirmed === false && (standing.isSending || standing.mustSendAgain)
+  const isQuiet = !mayEverAnswer || standing.isSending || hasDeclined
+  const line = () => {
+    if (!mayEverAnswer) return refusalOf(standing.isLive, words)
+    if (!hasDeclined) return standing.isSending ? words.sending : status
+    return (
+      <>
+        Your answer: <b>{dismiss}</b>
+      </>
+    )
+  }
   return (
     <CardFooter className="request-foot" data-asking={standing.isAsking || undefined}>
       <RequestBanner {...card} words={words} />
       <CardStatusLine tone={isQuiet ? 'quiet' : tone} hint={!isQuiet && hint}>
-        <span>{!mayEverAnswer ? refusalOf(standing.isLive, words) : standing.isSending ? words.sending : status}</span>
+        <span>{line()}</span>
       </CardStatusLine>
       {mayEverAnswer && (
         <CardButtonRow>
@@ -64,7 +75,7 @@ export function RequestFooter({
               })
             }
           >
-            {dismissLabel ?? 'Answer in a message'}
+            {dismiss}
           </RequestButton>
           {standing.mustSendAgain ? (
             <CardButton onClick={() => answering.run(actions.retry)}>Send again</CardButton>
