@@ -7,6 +7,9 @@ import { choicePresentation } from './choice/choice-model.ts'
 import { fromWallTime, toWallTime } from './form/form-dates.ts'
 import { formFieldPresentation, startField } from './form/form-model.ts'
 import { carryOver, collectValues, createFormState } from './form/form-state.ts'
+import { describeRequest } from './general/wording.ts'
+import { standingOf } from '../standing.ts'
+import type { InteractionEntry } from '../store/types.ts'
 
 const options = (count: number, more: object = {}) =>
   Array.from({ length: count }, (_, index) => ({ value: `${index}`, label: `Option ${index}`, ...(!index && more) }))
@@ -90,4 +93,14 @@ test('a time with a zone stays the same moment', () => {
   const change = (value: string) => fromWallTime(toWallTime(value), startField(field, value).isMoment)
   expect(change('2026-06-20T09:00:00Z')).toBe('2026-06-20T09:00:00.000Z')
   expect(change('2026-06-20T09:00')).toBe('2026-06-20T09:00')
+})
+
+test.each([
+  [{ confirmed: true }, 'Archive agent'],
+  [{ confirmed: false }, 'Decline'],
+  [null, 'Cancel request'],
+])('names the decision that would be sent again: %j', (answer, button) => {
+  const interaction = { kind: 'agent_archive', status: 'awaiting_input', response: null, capabilities: {} }
+  const entry = { interaction, uncertain: true, answer } as unknown as InteractionEntry
+  expect(describeRequest(entry, standingOf(entry)).status).toContain(`You chose “${button}”.`)
 })

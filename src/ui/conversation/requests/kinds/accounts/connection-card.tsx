@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { CardBanner } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
+import { chosenNote } from '../../parts/response-texts.ts'
 import { useAnswering } from '../../parts/use-answering.ts'
 import { AccountFrame, accountOutcome, type AccountState } from './account-frame.tsx'
 
@@ -23,8 +24,10 @@ function describe({ interaction, standing, entry }: ConnectionProps): AccountSta
   const { connection, setup } = partsOf(interaction)
   if (!standing.isLive) return { line: 'Historical view · read only' }
   if (entry.pending) return { line: connection ? 'Saving decision…' : 'Starting authorization…', glyph: 'run' }
-  if (entry.uncertain)
-    return { line: 'Decision unconfirmed. Check status or retry the same decision.', glyph: 'warn', isBad: true }
+  if (entry.uncertain) {
+    const line = 'Decision unconfirmed. Check status or retry the same decision.'
+    return { line, detail: chosenNote(entry, { confirm: 'Enable for agent' }), glyph: 'warn', isBad: true }
+  }
   if (connection) {
     if (!interaction.capabilities.can_respond)
       return { line: 'This account cannot currently be enabled from this request.' }

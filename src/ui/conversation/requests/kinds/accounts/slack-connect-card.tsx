@@ -3,6 +3,7 @@ import { CardIcon } from '../../../cards/kit/icon.tsx'
 import { newWindow } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
+import { chosenNote } from '../../parts/response-texts.ts'
 import { useAnswering } from '../../parts/use-answering.ts'
 import { AccountFrame, accountOutcome, type AccountState } from './account-frame.tsx'
 
@@ -16,7 +17,10 @@ function describe({ interaction, standing, entry }: SlackProps): AccountState {
   const { description, slack } = interaction.payload
   if (!standing.isLive) return { line: 'Historical view · read only' }
   if (entry.pending) return { line: 'Saving…', glyph: 'run' }
-  if (entry.uncertain) return { line: 'Response unconfirmed. Check status or retry.', glyph: 'warn', isBad: true }
+  if (entry.uncertain) {
+    const detail = chosenNote(entry, { confirm: 'Continue' })
+    return { line: 'Response unconfirmed. Check status or retry.', detail, glyph: 'warn', isBad: true }
+  }
   if (slack.account_connected) return { line: 'Your Slack account is connected', glyph: 'ok' }
   if (standing.mayConnect) {
     const hint = slack.workspace_name

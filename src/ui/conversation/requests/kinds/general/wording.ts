@@ -1,5 +1,6 @@
 import type { Interaction } from '#shared/records/interaction.ts'
 import type { InteractionResults } from '#shared/records/interaction-response.ts'
+import { chosenNote } from '../../parts/response-texts.ts'
 import type { RequestStanding } from '../../standing.ts'
 import type { InteractionEntry } from '../../store/types.ts'
 
@@ -114,7 +115,10 @@ export function describeRequest(entry: InteractionEntry, standing: RequestStandi
   if (status === 'processing') return say('Your response is being processed.')
   if (!standing.isLive) return say('Historical view · read only')
   if (pending) return say('Saving your decision…')
-  if (uncertain) return say('Your decision may have been saved. Check its status or retry the same decision.')
+  if (uncertain) {
+    const again = 'Your decision may have been saved. Check its status or retry the same decision.'
+    return say(`${again} ${chosenNote(entry, { ...wordingOf(interaction), cancel: 'Cancel request' })}`)
+  }
   if (isStale) return say('Refresh the request status before responding.')
   return say(
     standing.mayRespond || standing.mayCancel ? hint : 'You do not have permission to respond to this request.',

@@ -16,6 +16,7 @@ import type { RequestCardProps } from '../../parts/card-props.ts'
 import { inOrder, keepPicks, lastPicks, sentPicks } from '../../parts/keep-picks.ts'
 import { RecoveryButtons, RequestProblem } from '../../parts/recovery.tsx'
 import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
+import { chosenNote } from '../../parts/response-texts.ts'
 import { useAnswering } from '../../parts/use-answering.ts'
 import './skills.css'
 
@@ -23,6 +24,8 @@ type SkillProps = RequestCardProps<'skill_install'>
 
 const resultsOf = ({ response }: SkillProps['interaction']): readonly SkillResult[] | undefined =>
   (response?.result as InteractionResults['skill_install'] | undefined)?.skills
+
+const installLabel = ({ length }: readonly string[]) => `Install ${length} ${length === 1 ? 'skill' : 'skills'}`
 
 function describe({ interaction, standing, entry }: SkillProps): string {
   const { response, status, capabilities } = interaction
@@ -37,7 +40,10 @@ function describe({ interaction, standing, entry }: SkillProps): string {
   if (status === 'expired') return 'Expired. Ask the agent for a new skill review.'
   if (!standing.isLive) return 'Historical view · read only'
   if (entry.pending) return 'Saving your selection…'
-  if (entry.uncertain) return 'Your decision is unconfirmed. Check status or retry the same selection.'
+  if (entry.uncertain) {
+    const chosen = chosenNote(entry, { confirm: installLabel(lastPicks(entry) ?? []) })
+    return `Your decision is unconfirmed. Check status or retry the same selection. ${chosen}`
+  }
   if (!capabilities.can_respond) return 'You need permission to manage this agent to install skills.'
   return 'Review third-party instructions before installing. Nothing has been installed.'
 }
@@ -121,7 +127,7 @@ export function AgentSkillInstallCard(props: SkillProps) {
                 answering.run(() => actions.decide({ operation: 'respond', confirmed: true, choices: picks }))
               }
             >
-              Install {picks.length} {picks.length === 1 ? 'skill' : 'skills'}
+              {installLabel(picks)}
             </RequestButton>
           )}
         </CardButtonRow>
