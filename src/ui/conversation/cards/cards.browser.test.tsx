@@ -93,3 +93,30 @@ test('records can be ticked and sorted', async () => {
   expect(order()).toEqual(['TN-3', 'TN-1', 'TN-2'])
   await expect.element(page.getByText('3 bookings · by Fare, descending')).toBeVisible()
 })
+
+test('progress stays in its column of a list', () => {
+  const spec: RecordsSpec = {
+    kind: 'records',
+    source,
+    heading: 'Milestones',
+    noun: { one: 'milestone', many: 'milestones' },
+    layout: 'list',
+    fields: [
+      { key: 'name', label: 'Milestone', type: 'text', role: 'title' },
+      { key: 'fares', label: 'Fares', type: 'progress' },
+      { key: 'seats', label: 'Seats', type: 'progress' },
+    ],
+    records: [
+      { id: 'a', values: { name: 'A', fares: { done: 18, total: 26 }, seats: { done: 1204, total: 90_800 } } },
+      { id: 'b', values: { name: 'B', fares: null, seats: null } },
+    ],
+  }
+  const { container } = render(
+    <div style={{ width: 674 }}>
+      <OrletRecordsCard spec={spec} />
+    </div>,
+  )
+  const cells = [...container.querySelectorAll('.record-cell')]
+  expect(cells).toHaveLength(4)
+  for (const cell of cells) expect(cell.scrollWidth).toBeLessThanOrEqual(cell.clientWidth)
+})

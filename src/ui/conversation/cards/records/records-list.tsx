@@ -73,8 +73,9 @@ export function RecordsList({ spec, isWide, selection }: RecordsListProps) {
 
 /** The rows are laid out one by one, so what they share is reckoned from their texts. */
 function columnWidth(field: RecordField, { records, source }: RecordsSpec): number {
+  // What stands beside the text, in letters.
+  const extra = field.type === 'progress' ? 8 : field.type === 'person' || field.type === 'status' ? 3 : 0
   const characters = records.reduce((longest, { values }) => {
-    const extra = field.type === 'person' || field.type === 'status' ? 3 : 0
     return Math.max(longest, formatFieldValue(values[field.key], field, source.read_at).length + extra)
   }, field.label.length)
   return Math.min(128, Math.max(56, Math.round(characters * 7.2)))
