@@ -138,6 +138,11 @@ describe('arranges series', () => {
       ['2 others', 'bar', 'mute'],
     ])
     expect(stacked.series.at(-1)!.values[0]).toBe(3)
+    const halves = series(5).map((line, index) => ({
+      ...line,
+      points: days(2, () => (index === 1 ? 1.5 : index)),
+    }))
+    expect(arrange({ parts: true, series: halves }).series.at(-1)!.decimals).toBe(1)
   })
 
   it('draws lines where bars would be too thin', () => {

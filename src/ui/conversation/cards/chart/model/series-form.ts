@@ -1,4 +1,5 @@
 import type { ChartSpec } from '#shared/records/cards/chart.ts'
+import { decimalsOf } from '../scale/chart-value.ts'
 import type { DrawnSeries, KeyedData, SeriesDrawing, SeriesModel } from '../types.ts'
 import { panelNote } from './scatter-form.ts'
 import { distinctUnits, seriesTones, valueUnit } from './series-data.ts'
@@ -80,6 +81,7 @@ function sumOthers(series: readonly DrawnSeries[], top: readonly DrawnSeries[], 
     role: 'other',
     unit: valueUnit(spec),
     values,
+    decimals: decimalsOf(values),
     ranges: null,
     incompleteFrom,
     last: values.length - 1,
