@@ -145,6 +145,11 @@ describe('arranges series', () => {
     expect(arrange({ parts: true, series: halves }).series.at(-1)!.decimals).toBe(1)
   })
 
+  it('stacks bars where an area would have no width', () => {
+    const stack = (count: number) => arrange({ mark: 'area', parts: true, series: series(2, days(count)) })
+    expect([1, 2].map((count) => stack(count).series[0]!.drawing)).toEqual(['bar', 'area'])
+  })
+
   it('draws lines where bars would be too thin', () => {
     expect(arrange({ series: series(1, days(30)) }).series[0]!.drawing).toBe('bar')
     expect(arrange({ series: series(1, days(31)) }).series[0]!.drawing).toBe('line')

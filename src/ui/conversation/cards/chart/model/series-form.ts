@@ -27,6 +27,8 @@ export function arrangeSeries(spec: ChartSpec, data: KeyedData, width: number): 
   const primaries = data.series.filter(({ role }) => role === 'primary')
   const units = distinctUnits(data.series.map(({ unit }) => unit))
   const isStacked = parts && kind !== 'line' && counted.length > 1
+  // A surface needs two complete points to reach from one to the other.
+  if (isStacked && Math.min(...counted.map(({ incompleteFrom }) => incompleteFrom)) < 2) kind = 'bar'
 
   if (kind === 'bar' && !isStacked) {
     const isCrowded = primaries.length > mostColours
