@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import type { ChartSpec } from '#shared/records/cards/chart.ts'
+import type { ChartMatrix, ChartSpec } from '#shared/records/cards/chart.ts'
+import { createCellWriter } from './draw/heat-chart.tsx'
 import { placeThresholdLabel } from './draw/thresholds.tsx'
 import { chooseHeadline, latestFigures } from './headline.ts'
 import { chooseChartForm } from './model/choose-form.ts'
@@ -96,4 +97,16 @@ it('puts the label of a goal where no value is', () => {
   expect(placeThresholdLabel('Goal', 100, crowd, plot)).toEqual({ x: 34, y: 95, anchor: 'start' })
   const everywhere = [...crowd, [40, 90], [40, 110]] as const
   expect(placeThresholdLabel('Goal', 100, everywhere, plot)).toEqual({ x: 600, y: 95, anchor: 'end' })
+})
+
+it.each([
+  [[3, 1204], 60, ['3', '1,204']],
+  [[900, 1677, 15_663, 999_600], 27, ['900', '1.7k', '16k', '1M']],
+  [[0.42, -0.35, 1], 60, ['0.42', '−0.35', '1.00']],
+  [[0.42, 0.17], 27, ['0.42', '0.17']],
+  [[12.4, 80], 60, ['12', '80']],
+])('writes the cells %j of a grid so that they fit and differ', (values, columnWidth, texts) => {
+  const matrix: ChartMatrix = { rows: ['a'], cols: values.map(String), values: [values], unit: { kind: 'count' } }
+  const range = { lowest: Math.min(...values), highest: Math.max(...values) }
+  expect(values.map(createCellWriter({ matrix, ...range, columnWidth }))).toEqual(texts)
 })

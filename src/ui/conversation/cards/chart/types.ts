@@ -52,6 +52,7 @@ export interface MatrixModel extends ModelText {
   matrix: ChartMatrix
   lowest: number
   highest: number
+  columnWidth: number
 }
 
 export interface KeyedModel extends ModelText, KeyedData {

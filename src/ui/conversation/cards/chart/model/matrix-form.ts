@@ -4,7 +4,8 @@ import type { MatrixModel } from '../types.ts'
 export function chooseMatrixForm(matrix: ChartMatrix, width: number): MatrixModel {
   const { cols, unit, values } = matrix
   const leastWidth = unit.kind === 'duration' || unit.kind === 'bytes' ? 46 : 27
-  const fits = (width - 58) / cols.length >= leastWidth
+  const columnWidth = (width - 58) / cols.length
+  const fits = columnWidth >= leastWidth
   const cells = values.flat()
   const known = cells.filter((cell) => cell !== null)
   const notes: string[] = []
@@ -18,6 +19,7 @@ export function chooseMatrixForm(matrix: ChartMatrix, width: number): MatrixMode
     matrix,
     lowest: Math.min(...known),
     highest: Math.max(...known),
+    columnWidth,
     notes,
     why: fits ? 'a matrix is a heatmap' : 'a matrix is a heatmap, but it does not fit here, so the table',
   }
