@@ -83,6 +83,11 @@ test.each<[name: string, markdown: string, outline: string]>([
   ],
   ['a suggestion in a link', '[a {++b++}](https://a.example)', '[paragraph: [link: a [insert by Someone: b]]]'],
   [
+    'a comment on a part of a link in brackets',
+    '[&#91;1{==&#93;==}{>>#c-1<<}](https://a.example)',
+    '[paragraph: [link: [1[mark: ]]]]',
+  ],
+  [
     'lists with suggestions',
     '- [ ] a {++b++}\n- [x] c\n\n1. d',
     '[list: [listitem: a [insert by Someone: b]][listitem: c]][list: [listitem: d]]',

@@ -18,7 +18,7 @@ function meansNothing(node: TextNode, text: string, index: number): boolean {
       if (text.startsWith('![](', sign === '[' ? index - 1 : index - 2)) return true
       // A picture is read as a link. When it was one too, that ends behind it.
       if (index === 0 && sign === ']' && $isLinkNode(node.getPreviousSibling())) return true
-      if ($isLinkNode(node.getParent()) && !/^(?:[^[\]]|\[[^[\]]*\])*$/.test(text)) return false
+      if (node.getParents().some($isLinkNode) && !/^(?:[^[\]]|\[[^[\]]*\])*$/.test(text)) return false
       const mayBeLink = sign === '[' ? text.includes('](', index) : after === '('
       return !mayBeLink && !/^\s*\[[\sx]?\]\s/i.test(text)
     }
