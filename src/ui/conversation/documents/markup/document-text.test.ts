@@ -12,6 +12,7 @@ import { expect, test } from 'vitest'
 import { createDocumentText } from './document-text.ts'
 import { documentNodes } from './node-set.ts'
 import { $isSuggestionNode } from './suggestion-node.ts'
+import { $settleSuggestions } from './suggestions.ts'
 
 function open(markdown: string) {
   const editor = createHeadlessEditor({
@@ -132,18 +133,34 @@ test.each<[name: string, markdown: string, outline: string]>([
   expect(rewritten(written).written).toBe(written)
 })
 
+test.each([
+  ['- a\n{++- b\n++}{>>@Ann<<}- c', '- a\n- b\n- c', '- a\n- c'],
+  ['a\n\n{++## b\n\nc++}{>>@Ann<<}', 'a\n\n## b\n\nc', 'a'],
+  ['1. a\n{--2. b--}{>>@Ann<<}\n3. c', '1. a\n2. c', '1. a\n2. b\n3. c'],
+])('whole blocks are suggested: %j', (markdown, accepted, rejected) => {
+  const settled = (isAccepted: boolean) => {
+    const { editor, text } = open(markdown)
+    editor.update(() => $settleSuggestions(isAccepted), { discrete: true })
+    return text.write()
+  }
+  expect([settled(true), settled(false)]).toEqual([accepted, rejected])
+})
+
 test('a suggestion is written with its author, whose name is made fit', () => {
   expect(open('{++a++} {~~b~>c~~}{>>@Ann<<}').text.write()).toBe(
     '{++a++}{>>@Someone<<} {--b--}{>>@Ann<<}{++c++}{>>@Ann<<}',
   )
 })
 
-test('text that only looks like marks stays text', () => {
-  const { editor, text } = open('x')
+test.each([
+  ['x', ''],
+  ['{++x++}{>>@Ann<<}', 'insert by Ann'],
+])('text that only looks like marks stays text: %s', (start, around) => {
+  const { editor, text } = open(start)
   const typed = ['{++a++}', '- b', '>', '1. c', '# d', '[ ] e', '*f* _g_ `h` ~~i~~ \\* &#35; [j](k)', '{==l==}{>>#m<<}']
   for (const each of typed) {
     editor.update(() => $getRoot().getAllTextNodes()[0]!.setTextContent(each), { discrete: true })
-    expect(outlineOf(open(text.write()).editor)).toBe(`[paragraph: ${each}]`)
+    expect(outlineOf(open(text.write()).editor)).toBe(`[paragraph: ${around ? `[${around}: ${each}]` : each}]`)
   }
 })
 

@@ -22,6 +22,7 @@ import {
   type UpdateTag,
 } from 'lexical'
 import { $placeCode, holdCode } from './held-code.ts'
+import { partMarkedBlocks } from './part-blocks.ts'
 import { heldLineBreak, type ScannedText, scanMarkup, tokenPattern, withoutTokens } from './scan-markup.ts'
 import { $createSuggestionNode, $isSuggestionNode, newSuggestionId } from './suggestion-node.ts'
 import { markdownTransformers, writingTransformers } from './transformers.ts'
@@ -103,7 +104,7 @@ const stepSize = 30_000
 
 /** Makes blocks of a text, step by step. */
 function createReading(markdown: string) {
-  const scanned = scanMarkup(markdown)
+  const scanned = scanMarkup(partMarkedBlocks(markdown))
   const { parts, end } = splitBlocks(scanned.text)
   const ids = new Map<number, string>()
   let previous: Stretch | null = null

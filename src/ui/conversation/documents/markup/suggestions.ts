@@ -1,4 +1,13 @@
-import { $nodesOfType, type LexicalNode, type NodeKey } from 'lexical'
+import {
+  $createParagraphNode,
+  $getRoot,
+  $isParagraphNode,
+  $isRootNode,
+  $nodesOfType,
+  type ElementNode,
+  type LexicalNode,
+  type NodeKey,
+} from 'lexical'
 import { $isSuggestionNode, type SuggestionKind, SuggestionNode } from './suggestion-node.ts'
 
 export interface Suggestion {
@@ -45,8 +54,15 @@ export function $settleSuggestions(isAccepted: boolean, id?: string): void {
     const parent = node.getParentOrThrow()
     if ((node.getKind() === 'insert') === isAccepted) $unwrap(node)
     node.remove()
-    // A comment on nothing but the text that went.
-    if (parent.isInline() && parent.isEmpty()) parent.remove()
+    // A comment on nothing but the text that went, and the sign of a list item or heading without any.
+    const isLeftOver = (rest: ElementNode) =>
+      rest.isAttached() && rest.isEmpty() && !$isParagraphNode(rest) && !$isRootNode(rest)
+    for (let rest: ElementNode = parent; isLeftOver(rest);) {
+      const around = rest.getParentOrThrow()
+      rest.remove()
+      rest = around
+    }
+    if ($getRoot().isEmpty()) $getRoot().append($createParagraphNode())
   }
 }
 

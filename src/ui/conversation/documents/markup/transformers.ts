@@ -20,7 +20,7 @@ import {
   type Transformer,
   UNORDERED_LIST,
 } from '@lexical/markdown'
-import { $isLineBreakNode, $isParagraphNode, $isTextNode, type TextNode } from 'lexical'
+import { $isLineBreakNode, $isParagraphNode, $isTextNode, type LexicalNode } from 'lexical'
 import { heldLineBreak } from './scan-markup.ts'
 import { $isSuggestionNode, cleanAuthor } from './suggestion-node.ts'
 import { $writeText } from './write-text.ts'
@@ -98,10 +98,12 @@ const suggestion = written((node, exportChildren) => {
 /** Text that begins like a heading or a list, but is none. */
 const blockStart = /^(\s*)((?:#{1,6}|[-+]|\d+(?=\.))(?=\.?\s)|>(?=\s|$))/
 
-function $beginsLine(node: TextNode): boolean {
+function $beginsLine(node: LexicalNode): boolean {
   const [previous, parent] = [node.getPreviousSibling(), node.getParent()]
-  if ($isParagraphNode(parent)) return previous === null || $isLineBreakNode(previous)
-  return $isListItemNode(parent) && $isLineBreakNode(previous)
+  if (previous === null && parent?.isInline()) return $beginsLine(parent)
+  const block = node.getParents().find((each) => !each.isInline())
+  if ($isParagraphNode(block)) return previous === null || $isLineBreakNode(previous)
+  return $isListItemNode(block) && $isLineBreakNode(previous)
 }
 
 /** Texts that follow each other are written together with the first. */
