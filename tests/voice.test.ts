@@ -63,14 +63,14 @@ test('what is said while the button is held arrives as a message', async () => {
   await page.getByRole('button', { name: 'Release to send' }).waitFor()
   await page.waitForTimeout(1200)
   await page.mouse.up()
+  // Whoever has more to say goes on at once.
+  await page.getByRole('button', { name: 'Sent to agent' }).waitFor()
   await page.getByText(question).first().waitFor()
-  await button.waitFor()
 
   expect(provider.heard).toHaveLength(1)
   expect(provider.heard[0]!.samples).toBeGreaterThan(20_000)
   expect(await openMicrophones(page)).toEqual([])
 
-  await button.hover()
   await page.mouse.down()
   await page.getByRole('button', { name: 'Release to send' }).waitFor()
   await page.keyboard.press('Escape')

@@ -93,6 +93,8 @@ export function createDictationStore(): DictationStore {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
     start({ createSession, onTranscript, onBusy }) {
+      // Whoever has more to say need not wait until the last word about the message before has gone.
+      if (store.getSnapshot().state === 'sent') rest(null)
       if (current) return
       samples = 0
       startedAt = Date.now()
