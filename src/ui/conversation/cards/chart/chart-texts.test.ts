@@ -66,11 +66,14 @@ it('has all values in the table', () => {
   ])
 })
 
-it('names the day of each dot as it was sent, wherever the reader is', () => {
-  const dots: ChartSpec = { ...spec, mark: 'scatter', annotations: [] }
+it('names the day of each dot as it was sent, wherever the reader is, and what happened then', () => {
+  const dots: ChartSpec = { ...spec, mark: 'scatter' }
   for (const zone of ['America/New_York', 'Asia/Tokyo']) {
     const table = createChartTable(dots, chooseChartForm(dots, 600), zone)!
-    expect([0, 1].map((index) => table.row(index)[0])).toEqual(['Jun 8', 'Jun 9'])
+    expect([0, 1].map((index) => [table.row(index)[0], table.row(index).at(-1)])).toEqual([
+      ['Jun 8', ''],
+      ['Jun 9', '24.6 (New picker)'],
+    ])
   }
 })
 

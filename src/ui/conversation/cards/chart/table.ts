@@ -68,7 +68,7 @@ export function createChartTable(spec: ChartSpec, model: ChartModel, zone: strin
     case 'scatter':
       return scatterTable(spec, model, zone)
     default:
-      return model.form === 'series' && model.density ? densityTable(model, zone) : seriesTable(spec, zone)
+      return model.form === 'series' && model.density ? densityTable(spec, model, zone) : seriesTable(spec, zone)
   }
 }
 
@@ -89,8 +89,12 @@ function matrixTable({ matrix }: MatrixModel, zone: string | undefined): ChartTa
   ])
 }
 
-function scatterTable({ y }: ChartSpec, model: ScatterModel, zone: string | undefined): ChartTableData {
+function scatterTable(spec: ChartSpec, model: ScatterModel, zone: string | undefined): ChartTableData {
+  const { y } = spec
   const { points, axis, names, units } = model
+  const keys = [...new Set(points.map(({ x }) => x))].toSorted((first, second) => first - second)
+  const places = new Map(keys.map((x, index) => [x, index]))
+  const noteAt = createNotes(spec, { keys, axis })
   const labels = createKeyLabels(
     points.map(({ key }) => key),
     axis,
@@ -119,10 +123,7 @@ function scatterTable({ y }: ChartSpec, model: ScatterModel, zone: string | unde
         return range ? `${write(range[0], series)} to ${write(range[1], series)}` : ''
       },
     },
-    points.some(({ isIncomplete }) => isIncomplete) && {
-      title: 'Note',
-      cell: (index) => (points[index]!.isIncomplete ? 'incomplete' : ''),
-    },
+    ...noteColumn(points.map(({ x, isIncomplete }) => noteAt(places.get(x)!, isIncomplete))),
   ]
   return toTable(
     points.length,
@@ -130,8 +131,10 @@ function scatterTable({ y }: ChartSpec, model: ScatterModel, zone: string | unde
   )
 }
 
-function densityTable({ keys, axis, series, density }: SeriesModel, zone: string | undefined): ChartTableData {
+function densityTable(spec: ChartSpec, model: SeriesModel, zone: string | undefined): ChartTableData {
+  const { keys, axis, series, density } = model
   const [median] = series
+  const noteAt = createNotes(spec, model)
   const { unit, values, ranges } = median!
   const { counts, lowest, highest } = density!
   const labels = createKeyLabels(keys, axis, zone)
@@ -143,6 +146,7 @@ function densityTable({ keys, axis, series, density }: SeriesModel, zone: string
     valueColumn('90th pct', ranges!.highs, unit),
     valueColumn('Lowest', lowest, unit),
     valueColumn('Highest', highest, unit),
+    ...noteColumn(keys.map((_, index) => noteAt(index, false))),
   ])
 }
 
@@ -171,8 +175,10 @@ function seriesTable(spec: ChartSpec, zone: string | undefined): ChartTableData 
   ]
   if (spec.parts && parts.length === 1) columns.push(shareColumn(parts[0]!))
   else if (spec.parts && parts.length > 1) columns.push(valueColumn('Total', totalsOf(parts), valueUnit(spec)))
-  const notes = keys.map((_, index) => notesAt(index, spec, data))
-  if (notes.some((note) => note !== '')) columns.push({ title: 'Note', cell: (index) => notes[index]! })
+  const noteAt = createNotes(spec, data)
+  const isIncomplete = (index: number) =>
+    series.some(({ incompleteFrom, values }) => index >= incompleteFrom && (values[index] ?? null) !== null)
+  columns.push(...noteColumn(keys.map((_, index) => noteAt(index, isIncomplete(index)))))
   return toTable(keys.length, columns)
 }
 
@@ -187,17 +193,16 @@ function shareColumn({ values }: DrawnSeries): Column {
   }
 }
 
-function notesAt(
-  index: number,
-  { annotations = [] }: ChartSpec,
-  data: Pick<SeriesModel, 'keys' | 'axis' | 'series'>,
-): string {
-  const isIncomplete = data.series.some(
-    ({ incompleteFrom, values }) => index >= incompleteFrom && (values[index] ?? null) !== null,
-  )
+/** Writes what there is to say about a key besides its values. */
+function createNotes({ annotations = [] }: ChartSpec, data: Pick<SeriesModel, 'keys' | 'axis'>) {
   const markers = annotations.map((annotation) => {
     const ends = [annotation.x, annotation.x_end ?? annotation.x].map(axisPosition)
     return { annotation, start: Math.min(...ends), end: Math.max(...ends) }
   })
-  return [...(isIncomplete ? ['incomplete'] : []), ...markersAt(index, data, markers)].join('; ')
+  return (index: number, isIncomplete: boolean) =>
+    [...(isIncomplete ? ['incomplete'] : []), ...markersAt(index, data, markers)].join('; ')
 }
+
+/** None where there is nothing to say. */
+const noteColumn = (notes: readonly string[]): Column[] =>
+  notes.some((note) => note !== '') ? [{ title: 'Note', cell: (index) => notes[index]! }] : []
