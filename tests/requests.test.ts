@@ -1,9 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Application } from './support/application.ts'
 import { buildSharedHouse, call, eventually, type House } from './support/house.ts'
 
 const agentName = 'Second Mate'
 let house: House
+let application: Application
 let page: Page
 
 const openAgent = async (name: string) => {
@@ -13,7 +15,7 @@ const openAgent = async (name: string) => {
 
 beforeAll(async () => {
   house = await buildSharedHouse()
-  const application = await house.start()
+  application = await house.start()
   page = application.page
   await call(application, 'signIn')
   await openAgent(agentName)
@@ -63,6 +65,16 @@ test('a write that was declined does not pass for an approved one while its repl
   await seen(write, 'Your answer: Answer in a message')
   await press(write, 'Send again')
   await seen(write, 'Not approved')
+})
+
+test('what was filled in is there after a restart, until it is sent', async () => {
+  const subject = () => cardOf('A mail to the guests who gave up').getByLabel('Subject')
+  await subject().fill('Written before')
+  await application.quit()
+  application = await house.start()
+  page = application.page
+  await openAgent(agentName)
+  await eventually(async () => expect(await subject().inputValue()).toBe('Written before'))
 })
 
 test('what the agent changes under the hands of the person is not sent, and typed text stays', async () => {

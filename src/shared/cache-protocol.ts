@@ -36,7 +36,13 @@ export interface CacheWriteRequest {
 export type CacheRequest = CacheLoadRequest | CacheWriteRequest
 
 /** What the person has written. It exists nowhere else, so a copy of it outlives a damaged file. */
-export const writtenCollections: readonly string[] = ['drafts', 'creation-drafts', 'instruction-drafts', 'store-drafts']
+export const writtenCollections: readonly string[] = [
+  'drafts',
+  'creation-drafts',
+  'instruction-drafts',
+  'store-drafts',
+  'unfinished',
+]
 
 /** Holds a row when a damaged file has taken something of that with it, until the person has been told. */
 export const lossCollection = 'lost-text'

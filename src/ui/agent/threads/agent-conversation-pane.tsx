@@ -1,9 +1,9 @@
-import type { QueryClient } from '@tanstack/query-core'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { createSteadyView } from '#ui/conversation/transcript/model/steady-view.ts'
 import { AgentTranscript, type AgentTranscriptProps } from '#ui/conversation/transcript/view/agent-transcript.tsx'
 import { integrationLogoUrl } from '#ui/conversation/integrations/logo-url.ts'
@@ -44,8 +44,7 @@ type OwnOptions =
 
 export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, OwnOptions> {
   api: ApiClient
-  /** The workspace's, which is emptied when the person signs out. */
-  queryClient: QueryClient
+  data: WorkspaceCache
   selection: ConversationSelection
   /** Who reads and answers. */
   viewerId: string
@@ -59,7 +58,7 @@ export interface AgentConversationPaneProps extends Omit<AgentTranscriptProps, O
 /** The live conversation with a hosted agent. Its host keys it by selection and viewer. */
 export function AgentConversationPane({
   api,
-  queryClient,
+  data,
   selection: { organizationId, agentId, conversationId },
   viewerId,
   conversation,
@@ -67,6 +66,7 @@ export function AgentConversationPane({
   seeksRequest = false,
   ...options
 }: AgentConversationPaneProps) {
+  const { queryClient } = data
   const readView = useMemo(() => createSteadyView(conversation.getSnapshot), [conversation])
   const view = useSyncExternalStore(conversation.subscribe, readView)
   const { run, model, thread, older_cursor, pending_question, waiting_runs } = view.conversation
@@ -87,7 +87,7 @@ export function AgentConversationPane({
     return () => removeEventListener('focus', pullRequests.refresh)
   }, [pullRequests, options.active])
   const membershipId = view.conversation.requester_membership_id ?? null
-  const requests = useConversationRequests(api, queryClient, conversation, {
+  const requests = useConversationRequests(api, data, conversation, {
     organizationId,
     agentId,
     conversationId,

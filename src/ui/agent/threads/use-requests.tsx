@@ -8,7 +8,6 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import type { QueryClient } from '@tanstack/query-core'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import { afterFirstFrame } from '#ui/base/common/late-code.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
@@ -19,6 +18,7 @@ import { interactionIdsOf } from '#ui/conversation/requests/store/follow-convers
 import type { InteractionStore } from '#ui/conversation/requests/store/types.ts'
 import type { RequestPlace, RowOptions } from '#ui/conversation/transcript/view/transcript-context.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import type { ConversationClient, PresentedMessage } from '#ui/state/conversation/types.ts'
 import type { ConversationSelection } from './message-image-fetchers.ts'
 
@@ -54,7 +54,7 @@ export interface ConversationRequests {
 /** What the agent asks in a conversation, kept up to date while that is shown. */
 export function useConversationRequests(
   api: ApiClient,
-  queryClient: QueryClient,
+  data: WorkspaceCache,
   conversation: ConversationClient,
   { organizationId, agentId, conversationId, viewerId, membershipId, writeMessage }: Owner,
 ): ConversationRequests {
@@ -81,7 +81,7 @@ export function useConversationRequests(
     if (!openStore) return
     const selection = { organizationId, agentId, conversationId }
     try {
-      const opened = openStore(api.interactions, { selection, viewerId, membershipId }, conversation, queryClient)
+      const opened = openStore(api.interactions, { selection, viewerId, membershipId }, conversation, data.queryClient)
       shared.set(opened.store)
       failed.set(false)
       return opened.close
@@ -92,7 +92,7 @@ export function useConversationRequests(
   }, [
     openStore,
     api,
-    queryClient,
+    data,
     conversation,
     shared,
     failed,
@@ -108,6 +108,7 @@ export function useConversationRequests(
       store: shared,
       authorizeConnection: (getAddress) => authorizeConnection(pageBridge, { organizationId, viewerId }, getAddress),
       writeMessage,
+      data,
       renderOstrelRun: ({ project_id, run_id }, onOpenLink) => (
         <Suspense>
           <OstrelRunCard
@@ -133,7 +134,7 @@ export function useConversationRequests(
         />
       )
     }
-  }, [api, shared, organizationId, viewerId, writeMessage])
+  }, [api, data, shared, organizationId, viewerId, writeMessage])
 
   return { store, hasFailed, render }
 }

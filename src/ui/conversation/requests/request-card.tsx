@@ -76,6 +76,8 @@ function ConnectedInteractionCard({
       signIn: () => host.authorizeConnection(() => store.connect(requestId)),
       writeMessage: () => host.writeMessage?.(),
       dismissError: () => store.dismissError(requestId),
+      draft: () => host.data?.unfinished.get(requestId)?.value,
+      keepDraft: (draft) => void host.data?.keepUnfinished(requestId, draft).catch(() => undefined),
     }),
     [host, store, requestId],
   )

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { InteractionResults } from '#shared/records/interaction-response.ts'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
 import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import type { InteractionStore } from './store/types.ts'
 
 /** What the pane of a conversation does for its requests. It stays the same for as long as the pane is there. */
@@ -12,6 +13,8 @@ export interface RequestHost {
   authorizeConnection(getAddress: () => Promise<string | null>): Promise<void>
   /** Takes the person to where they write to the agent. */
   readonly writeMessage?: (() => void) | undefined
+  /** Keeps what the person has begun to answer, beyond the window. */
+  readonly data?: Pick<WorkspaceCache, 'unfinished' | 'keepUnfinished'>
   readonly renderOstrelRun?: (
     run: InteractionResults['ostrel_run'],
     onOpenLink: RequestSlotProps['onOpenLink'],

@@ -166,6 +166,7 @@ interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
   computeViews: Rows.ComputeViewRow
   instructionsDrafts: Rows.InstructionsDraftRow
   storeDrafts: Rows.ValueRow<unknown>
+  unfinished: Rows.ValueRow<unknown>
   panelWidths: Rows.PanelWidthsRow
   browserRecents: Rows.BrowserRecentsRow
   remoteBrowserTabs: Rows.RemoteBrowserTabsRow
@@ -175,7 +176,12 @@ interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
 export type LocalCollections = { readonly [Name in keyof LocalRowTypes]: LocalRows<LocalRowTypes[Name]> }
 
 /** What the person has written must not vanish because the disk is full. */
-const writtenTables: ReadonlySet<string> = new Set<LocalTable>(['drafts', 'creationDrafts', 'instructionsDrafts'])
+const writtenTables: ReadonlySet<string> = new Set<LocalTable>([
+  'drafts',
+  'creationDrafts',
+  'instructionsDrafts',
+  'unfinished',
+])
 
 export function createLocalCollections(context: CacheContext): LocalCollections {
   const make = <Name extends LocalTable>(name: Name) => {

@@ -21,6 +21,7 @@ export const localTables = {
   computeViews: ['compute-views', 'sync-absent'],
   instructionsDrafts: ['instruction-drafts', 'sync-absent'],
   storeDrafts: ['store-drafts', 'sync-absent'],
+  unfinished: ['unfinished', 'sync-absent'],
   panelWidths: ['panel-widths', 'sync-absent'],
   browserRecents: ['browser-recents', 'sync-absent'],
   remoteBrowserTabs: ['remote-browser-tabs', 'sync-absent'],

@@ -223,6 +223,7 @@ export const localRowReaders = {
   // Without its version the text is refused as outdated when it is saved, which shows it beside the newer one.
   instructionsDrafts: recordOf<Rows.InstructionsDraftRow>({ id: text, text, expectedVersion: or(text, '') }, {}),
   storeDrafts: valueRow(anything),
+  unfinished: valueRow(anything),
   panelWidths: recordOf<Rows.PanelWidthsRow>({ id: text }, { navigation: number, inspector: number, browser: number }),
   browserRecents: recordOf<Rows.BrowserRecentsRow>(
     { id: text, entries: listOf(recordOf<Rows.BrowserRecent>({ url: text, title: text, visitedAt: number }, {})) },

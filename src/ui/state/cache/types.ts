@@ -233,6 +233,8 @@ export interface WorkspaceCache {
   readonly activityPullRequests: RowCollection<ActivityPullRequestsRow>
   readonly instructionsDrafts: RowCollection<InstructionsDraftRow>
   readonly storeDrafts: RowCollection<ValueRow<unknown>>
+  /** What the person has filled in or written elsewhere and not sent, by what it belongs to. */
+  readonly unfinished: RowCollection<ValueRow<unknown>>
   readonly panelWidths: RowCollection<PanelWidthsRow>
   readonly browserRecents: RowCollection<BrowserRecentsRow>
   readonly remoteBrowserTabs: RowCollection<RemoteBrowserTabsRow>
@@ -268,6 +270,8 @@ export interface WorkspaceCache {
   clearInstructionsDraft(agentId: string): Promise<void>
   saveStoreDraft(value: unknown): Promise<void>
   clearStoreDraft(): Promise<void>
+  /** Null forgets it. */
+  keepUnfinished(id: string, value: unknown): Promise<void>
   savePanelWidth(name: PanelName, width?: number | null): Promise<void>
   /** `scope`: an agent, `local` or `local-agent-browser`. The last two are always at generation 0. */
   recordBrowserVisit(

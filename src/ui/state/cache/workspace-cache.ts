@@ -123,6 +123,7 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     activityPullRequests: local.activityPullRequests.collection,
     instructionsDrafts: local.instructionsDrafts.collection,
     storeDrafts: local.storeDrafts.collection,
+    unfinished: local.unfinished.collection,
     panelWidths: local.panelWidths.collection,
     browserRecents: local.browserRecents.collection,
     remoteBrowserTabs: local.remoteBrowserTabs.collection,
@@ -173,6 +174,8 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     clearInstructionsDraft: (agentId) => local.instructionsDrafts.remove(agentId),
     saveStoreDraft: (value) => local.storeDrafts.save({ id: 'mcp', value }),
     clearStoreDraft: () => local.storeDrafts.remove('mcp'),
+    keepUnfinished: (id, value) =>
+      value === null ? local.unfinished.remove(id) : local.unfinished.save({ id, value }),
     savePanelWidth: (name, width) => local.panelWidths.save({ id: 'desktop', [name]: width ?? null }),
 
     saveDraft: drafts.saveDraft,

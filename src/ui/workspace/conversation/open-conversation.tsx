@@ -15,7 +15,7 @@ export function OpenConversation() {
   const client = useShell(() => workspace.conversationClient())
   const organizationId = useShell((snapshot) => snapshot.organizationId)
   const conversationId = useShell((snapshot) => snapshot.conversationId)
-  const queryClient = useShell(({ data }) => data?.queryClient)
+  const data = useShell((snapshot) => snapshot.data)
   const me = useShell((snapshot) => snapshot.me)
   const viewerId = useShell(({ session }) => (session.state === 'signed_in' ? session.userId : null))
   const connection = useShell(({ conversation }) => conversation?.connection)
@@ -37,13 +37,13 @@ export function OpenConversation() {
     },
     [workspace],
   )
-  if (!agent || !client || !queryClient || organizationId === null || viewerId === null) return null
+  if (!agent || !client || !data || organizationId === null || viewerId === null) return null
 
   return (
     <AgentConversationPane
       key={JSON.stringify([agent.id, conversationId, viewerId])}
       api={api}
-      queryClient={queryClient}
+      data={data}
       selection={{ organizationId, agentId: agent.id, conversationId }}
       viewerId={viewerId}
       viewer={{ id: viewerId, name: me?.name ?? '', avatar_url: me?.picture_url ?? null }}

@@ -156,7 +156,7 @@ function Transcript({
     <AgentConversationPane
       key={conversation.requester_membership_id ?? ''}
       api={api}
-      queryClient={data.queryClient}
+      data={data}
       selection={{ organizationId, agentId: agent.id, conversationId: threadId }}
       viewerId={viewerId}
       viewer={{ id: viewerId, name: me?.name || viewerId, avatar_url: me?.picture_url ?? null }}

@@ -15,6 +15,10 @@ export interface RequestActions {
   writeMessage(): void
   /** The person goes on, so that what went wrong before need not be said any more. */
   dismissError(): void
+  /** What `keepDraft` was given last, also before the application was closed. */
+  draft(): unknown
+  /** Null forgets it. */
+  keepDraft(draft: unknown): void
 }
 
 export interface RequestCardProps<Kind extends InteractionKind = InteractionKind> {

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useId, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { FormSpec } from '#shared/records/form-spec.ts'
 import type { InteractionAnswer } from '#shared/records/interaction-response.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
@@ -17,7 +17,15 @@ import { FormErrorSummary } from './form-errors.tsx'
 import { FormFieldRow, FormReadRow } from './form-field-row.tsx'
 import { FormItemRow } from './form-item-row.tsx'
 import { formSubmitLabel, isTooLong, pathOf, valueOf } from './form-model.ts'
-import { carryOver, collectValues, createFormState, type FormState, unfinishedField } from './form-state.ts'
+import {
+  carryOver,
+  collectValues,
+  createFormState,
+  editedValues,
+  fillIn,
+  type FormState,
+  unfinishedField,
+} from './form-state.ts'
 import './form.css'
 
 const words: RequestWords = {
@@ -35,7 +43,9 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   const { form, source_icon_url } = interaction.payload
   const { source, items, noun, submit } = form
   const titleId = useId()
-  const [state, setState] = useKeptState(interaction.payload, 'fields', () => createFormState(form, entry.answer))
+  const [state, setState] = useKeptState(interaction.payload, 'fields', () =>
+    fillIn(form, createFormState(form, entry.answer), actions.draft()),
+  )
   const [ownKept, setOwnKept] = useKeptState(
     interaction.payload,
     'picks',
@@ -68,10 +78,14 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   useLayoutEffect(() => {
     goOn.current = () => {
       if (message !== null) setMessage(null)
+      actions.keepDraft(editedValues(form, state))
       answering.goOn()
     }
   })
   const onEdit = useCallback(() => goOn.current(), [])
+  useEffect(() => {
+    if (!standing.isOpen && actions.draft() !== undefined) actions.keepDraft(null)
+  }, [standing.isOpen, actions])
 
   const refuse = (text: ReactNode) => {
     setMessage(text)

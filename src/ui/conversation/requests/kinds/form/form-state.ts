@@ -1,5 +1,6 @@
 import { dequal } from 'dequal/lite'
-import type { FormField, FormValues } from '#shared/records/form-field.ts'
+import { isObject } from '#shared/checks.ts'
+import { type FormField, type FormValue, type FormValues, isFormValue } from '#shared/records/form-field.ts'
 import type { FormSpec } from '#shared/records/form-spec.ts'
 import type { InteractionAnswer } from '#shared/records/interaction-response.ts'
 import { createSnapshotStore, type SnapshotStore } from '#shared/snapshot-store.ts'
@@ -42,6 +43,27 @@ export function carryOver(state: FormState, before: FormSpec, after: FormSpec): 
     if (isTextField(field) || dequal(earlier.options, field.options)) next.get(path)?.set(typed)
   })
   return next
+}
+
+/** What the person has changed, by field. */
+export function editedValues(form: FormSpec, state: FormState): FormValues {
+  const edited: FormValues = {}
+  eachField(form, (path, field) => {
+    const typed = state.get(path)?.getSnapshot()
+    if (typed?.isEdited) edited[path] = valueToSend(field, typed)
+  })
+  return edited
+}
+
+/** Fills in what was kept of that. The agent may ask something else by now: then only text stays. */
+export function fillIn(form: FormSpec, state: FormState, kept: unknown): FormState {
+  if (!isObject(kept)) return state
+  eachField(form, (path, field) => {
+    const value = Object.hasOwn(kept, path) ? kept[path] : undefined
+    const fits = isTextField(field) ? typeof value === 'string' : value !== undefined && isFormValue(value, field)
+    if (fits) state.get(path)?.set({ ...startField(field, value as FormValue), isEdited: true })
+  })
+  return state
 }
 
 /** Exactly what the form shows. */
