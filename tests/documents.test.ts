@@ -85,8 +85,8 @@ test('a person and an agent write one document', async () => {
 test('text that cannot be saved stays, until it is saved or given up', async () => {
   const house = await buildDocumentHouse()
   const desktop = await house.openDesktop()
-  const application = await house.start({ desktop })
-  const { page } = application
+  let application = await house.start({ desktop })
+  let { page } = application
   await openStormDays(application)
   house.service.faults.set({ unreachable: true })
   await textOf(page).getByText('Night guests').click()
@@ -115,6 +115,13 @@ test('text that cannot be saved stays, until it is saved or given up', async () 
   await question.getByRole('button', { name: 'Keep editing' }).click()
   await question.waitFor({ state: 'detached' })
   expect(await textOf(page).textContent()).toContain('Unsaved')
+
+  await application.kill()
+  application = await house.start({ desktop })
+  ;({ page } = application)
+  await openStormPage(page)
+  expect(await textOf(page).textContent()).toContain('Unsaved')
+  await page.getByRole('alert').filter({ hasText: 'Out of order.' }).waitFor()
 
   house.service.faults.clear()
   const ended = new Promise((resolve) => application.process.once('exit', resolve))

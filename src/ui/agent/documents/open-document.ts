@@ -20,6 +20,12 @@ export function openDocument(
     return session.state === 'signed_in' ? session.userId : null
   }
   const viewerId = userId()
+  /** Null while somebody else is signed in. */
+  const ownData = () => {
+    const shown = workspace.getShellSnapshot()
+    return userId() === viewerId && shown.organizationId === organizationId ? shown.data : null
+  }
+  const keptAs = `document:${page.artefact.id}`
   const source = documentSource({
     documents: api.documents,
     organizationId,
@@ -27,6 +33,13 @@ export function openDocument(
     viewer: { id: me?.id ?? documentPlace, name: me?.name?.trim() || 'Someone' },
     isViewerSignedIn: () => userId() === viewerId,
     agentName: agent.name,
+    unsaved: {
+      read: () => ownData()?.unfinished.get(keptAs)?.value,
+      keep: (text) =>
+        void ownData()
+          ?.keepUnfinished(keptAs, text)
+          .catch(() => undefined),
+    },
   })
   if (openDocuments.getSnapshot().get(documentPlace)?.source.id === source.id) return
   panelExit.leave(() => openDocuments.open(documentPlace, source))

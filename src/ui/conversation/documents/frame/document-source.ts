@@ -29,6 +29,19 @@ export interface DocumentVersion {
 
 export type SavedVersion = Pick<DocumentVersion, 'version' | 'revision'>
 
+/** What the person wrote and the service did not take, with the text on which they began. */
+export interface UnsavedText {
+  readonly text: string
+  readonly start: Pick<DocumentVersion, 'version' | 'revision' | 'markdown' | 'published'>
+}
+
+/** Keeps it beyond the window. */
+export interface UnsavedStore {
+  read(): unknown
+  /** Null forgets it. */
+  keep(text: UnsavedText | null): void
+}
+
 export interface DocumentSource {
   /** The same for every page of one document that this person opens. */
   readonly id: string
@@ -37,6 +50,7 @@ export interface DocumentSource {
   readonly viewerName: string
   readonly start: DocumentVersion
   readonly canEdit: boolean
+  readonly unsaved?: UnsavedStore | undefined
   saveDraft(content: string, revision: number): Promise<SavedVersion>
   createThread(thread: { readonly id: string; readonly quote: string; readonly body: string }): Promise<CommentThread>
   reply(threadId: string, body: string): Promise<CommentThread>
@@ -83,6 +97,7 @@ export interface DocumentSourceOptions {
   readonly viewer: { readonly id: string; readonly name: string }
   readonly isViewerSignedIn: () => boolean
   readonly agentName?: string
+  readonly unsaved?: UnsavedStore | undefined
 }
 
 /** Binds one page to the service. */
@@ -97,6 +112,7 @@ export function documentSource(options: DocumentSourceOptions): DocumentSource {
     viewerName: viewer.name,
     start: versionOf(page, agentName),
     canEdit,
+    unsaved: options.unsaved,
     async saveDraft(content, revision) {
       // What could not be saved outlives the sign-in, and would be saved as the next person's.
       if (!options.isViewerSignedIn()) throw new Error(`Sign in as ${viewer.name} to save this.`)

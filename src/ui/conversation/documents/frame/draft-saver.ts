@@ -1,7 +1,13 @@
 import { isNetworkFailure } from '#bridge/wire.ts'
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
-import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
+import {
+  type DocumentAuthor,
+  DocSaveConflict,
+  type DocumentVersion,
+  type SavedVersion,
+  type UnsavedText,
+} from './document-source.ts'
 import { type JoinedText, joinTexts } from './join-texts.ts'
 
 export const draftSaveDebounceMs = 800
@@ -54,6 +60,8 @@ export interface DraftSaver {
   mayHaveSaved(markdown: string): boolean
   /** Everything that the person wrote. */
   text(): string
+  /** The same, with what a later start needs to go on with it. */
+  toKeep(): UnsavedText
   /** From now on the text is read there. */
   follow(read: () => string): void
   changed(): void
@@ -146,6 +154,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
     seenVersion: () => seenVersion,
     mayHaveSaved: (markdown) => unanswered.has(markdown),
     text: () => read(),
+    toKeep: () => ({ text: read(), start: { ...baseline, published: shared.published } }),
     follow: (next) => void (read = next),
     changed,
     save,

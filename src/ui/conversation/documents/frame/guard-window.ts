@@ -27,7 +27,10 @@ export function createWindowGuard(unsaved: () => readonly DraftSaver[]): { updat
     const { askToClose } = await import('./close-question.tsx')
     const question = askToClose()
     void isSaved.then((isDone) => isDone && question.answer(true))
-    if (await question.answered) closeWindow()
+    if (!(await question.answered)) return
+    // Otherwise it would be there again.
+    for (const saver of unsaved()) saver.discard()
+    closeWindow()
   }
 
   const refuse = (event: BeforeUnloadEvent) => {

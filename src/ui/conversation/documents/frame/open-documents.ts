@@ -1,6 +1,7 @@
+import { number, recordOf, text } from '#shared/readers.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { createDraftSaver, type DraftSaver } from './draft-saver.ts'
-import type { DocumentSource } from './document-source.ts'
+import type { DocumentSource, UnsavedText } from './document-source.ts'
 import { createWindowGuard } from './guard-window.ts'
 
 /** A document with what the person wrote in it. */
@@ -26,13 +27,41 @@ export interface OpenDocuments extends ReadableStore<ReadonlyMap<string, OpenDoc
 
 export const isUnsaved = ({ saver }: OpenDocument): boolean => saver.state.getSnapshot().isPending
 
+const readUnsaved = recordOf<UnsavedText>(
+  {
+    text,
+    start: recordOf<UnsavedText['start']>({ version: number, revision: number, markdown: text, published: text }, {}),
+  },
+  {},
+)
+
+/** Goes on with what could not be saved before the window was closed, and keeps what cannot be saved now. */
+function openSaver({ start, canEdit, unsaved, saveDraft: save }: DocumentSource): DraftSaver {
+  const left = canEdit ? readUnsaved(unsaved?.read()) : undefined
+  // The last save may have arrived after all.
+  const begun = left?.text === start.markdown ? start : { ...start, ...left?.start }
+  const saver = createDraftSaver({ start: begun, save })
+  let isKept = left !== undefined
+  saver.state.subscribe(() => {
+    const { isPending, error } = saver.state.getSnapshot()
+    if (isPending ? !error : !isKept) return
+    isKept = isPending
+    unsaved?.keep(isPending ? saver.toKeep() : null)
+  })
+  if (left) {
+    saver.follow(() => left.text)
+    saver.changed()
+  }
+  return saver
+}
+
 export function createOpenDocuments(): OpenDocuments {
   const store = createSnapshotStore<ReadonlyMap<string, OpenDocument>>(new Map())
   const shown = new Set<OpenDocument>()
   const guard = createWindowGuard(() => [...store.getSnapshot().values()].filter(isUnsaved).map(({ saver }) => saver))
   store.subscribe(guard.update)
   const create = (source: DocumentSource): OpenDocument => {
-    const saver = createDraftSaver({ start: source.start, save: source.saveDraft })
+    const saver = openSaver(source)
     saver.state.subscribe(guard.update)
     return { key: crypto.randomUUID(), source, saver }
   }
