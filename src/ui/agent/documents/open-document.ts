@@ -1,3 +1,4 @@
+import { keptUnder } from '#ui/base/common/kept-state.ts'
 import { documentSource } from '#ui/conversation/documents/frame/document-source.ts'
 import { openDocuments } from '#ui/conversation/documents/frame/open-documents.ts'
 import type { DocumentPage } from '#ui/state/api/clients/documents.ts'
@@ -21,11 +22,10 @@ export function openDocument(
   }
   const viewerId = userId()
   /** Null while somebody else is signed in. */
-  const ownData = () => {
+  const unfinished = () => {
     const shown = workspace.getShellSnapshot()
-    return userId() === viewerId && shown.organizationId === organizationId ? shown.data : null
+    return userId() === viewerId && shown.organizationId === organizationId ? shown.data?.unfinished : null
   }
-  const keptAs = `document:${page.artefact.id}`
   const source = documentSource({
     documents: api.documents,
     organizationId,
@@ -33,13 +33,7 @@ export function openDocument(
     viewer: { id: me?.id ?? documentPlace, name: me?.name?.trim() || 'Someone' },
     isViewerSignedIn: () => userId() === viewerId,
     agentName: agent.name,
-    unsaved: {
-      read: () => ownData()?.unfinished.get(keptAs)?.value,
-      keep: (text) =>
-        void ownData()
-          ?.keepUnfinished(keptAs, text)
-          .catch(() => undefined),
-    },
+    kept: keptUnder(`document:${page.artefact.id}:`, unfinished),
   })
   if (openDocuments.getSnapshot().get(documentPlace)?.source.id === source.id) return
   panelExit.leave(() => openDocuments.open(documentPlace, source))

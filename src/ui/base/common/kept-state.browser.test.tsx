@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from '../kit/testing/render.tsx'
-import { useKeptState } from './kept-state.ts'
+import { keepBeyondWindow, useKeptState } from './kept-state.ts'
 
 interface FormProps {
   owner: object
@@ -39,4 +39,23 @@ test.each([
   rerender(null)
   rerender(<Form key="3" {...props} />)
   await expect.element(field).toHaveValue(left)
+})
+
+test('over a restart what was begun stays until it is sent, unless an older build kept something else', async () => {
+  const values = new Map<string, unknown>([['text', { body: 'Of an older build' }]])
+  const field = page.getByRole('textbox')
+  const { rerender } = render(null)
+  const restart = () => {
+    const owner = {}
+    keepBeyondWindow(owner, values)
+    rerender(<Form key={crypto.randomUUID()} owner={owner} sending={Promise.resolve()} />)
+  }
+  restart()
+  await expect.element(field).toHaveValue('')
+  await userEvent.type(field, 'One')
+  restart()
+  await expect.element(field).toHaveValue('One')
+  await page.getByRole('button').click()
+  await expect.element(field).toHaveValue('')
+  expect(values.size).toBe(0)
 })

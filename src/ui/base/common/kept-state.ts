@@ -1,14 +1,42 @@
-import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react'
+import { dequal } from 'dequal/lite'
+import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { isObject } from '#shared/checks.ts'
 
+/** Values by name, as a Map has them. */
+export interface KeptValues {
+  get(name: string): unknown
+  set(name: string, value: unknown): void
+  delete(name: string): void
+}
+
 const keptBy = new WeakMap<object, Map<string, unknown>>()
+const lasting = new WeakMap<object, KeptValues>()
 
 /** What is kept for as long as `owner` is there, by name. */
-export function keptValuesOf(owner: object): Map<string, unknown> {
-  const kept = keptBy.get(owner) ?? new Map<string, unknown>()
-  keptBy.set(owner, kept)
-  return kept
-}
+export const keptValuesOf = (owner: object): Map<string, unknown> =>
+  keptBy.getOrInsertComputed(owner, () => new Map<string, unknown>())
+
+/**
+ * What the person writes in forms with this `owner` outlives the window in `values`. So it has to be plain data without
+ * secrets, and gets another name when a later build gives it another shape.
+ */
+export const keepBeyondWindow = (owner: object, values: KeptValues): void => void lasting.set(owner, values)
+
+/** Those values, or where nothing outlives the window, the ones that live as long as `owner`. */
+export const lastingValuesOf = (owner: object): KeptValues => lasting.get(owner) ?? keptValuesOf(owner)
+
+/** Those of `all` whose names begin with `prefix`. Without `all` nothing is kept. */
+export const keptUnder = (prefix: string, all: () => KeptValues | null | undefined): KeptValues => ({
+  get: (name) => all()?.get(prefix + name),
+  set: (name, value) => all()?.set(prefix + name, value),
+  delete: (name) => all()?.delete(prefix + name),
+})
+
+/** An older build may have kept something else under the same name. */
+const isLike = (value: unknown, first: unknown): boolean =>
+  isObject(first)
+    ? isObject(value) && Object.entries(first).every(([name, member]) => isLike(value[name], member))
+    : first === null || (typeof value === typeof first && Array.isArray(value) === Array.isArray(first))
 
 interface Kept<Value> {
   readonly value: Value
@@ -17,19 +45,29 @@ interface Kept<Value> {
 }
 
 /**
- * State that outlives its component, for as long as `owner` is there: what the person has begun is as they left it when
- * they come back. Without an owner it is ordinary state. `forget` begins anew, also after the component has gone.
+ * State that outlives its component, for as long as `owner` is there, or longer (`keepBeyondWindow`): what the person has
+ * begun is as they left it when they come back. Without an owner it is ordinary state. `forget` begins anew, also after
+ * the component has gone.
  */
 export function useKeptState<Value>(owner: object | undefined, name: string, start: () => Value) {
   const all = owner && (keptValuesOf(owner) as Map<string, Kept<Value>>)
+  const beyond = owner && lasting.get(owner)
   const [value, setValue] = useState(() => {
     const kept = all?.get(name)
-    return kept ? kept.value : start()
+    if (kept) return kept.value
+    const [left, first] = [beyond?.get(name), start()]
+    return left !== undefined && isLike(left, first) ? (left as Value) : first
   })
   const latest = useRef(value)
+  const keep = useEffectEvent(() => {
+    if (!beyond) return
+    if (dequal(value, start())) beyond.delete(name)
+    else beyond.set(name, value)
+  })
   useEffect(() => {
     latest.current = value
     all?.set(name, { value, setValue })
+    keep()
   }, [all, name, value])
   const forget = () => {
     setValue(start)
@@ -38,6 +76,7 @@ export function useKeptState<Value>(owner: object | undefined, name: string, sta
     if (!kept || kept.value !== latest.current) return
     kept.setValue(start)
     all?.delete(name)
+    beyond?.delete(name)
   }
   return [value, setValue, forget] as const
 }

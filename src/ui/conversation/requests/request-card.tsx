@@ -76,8 +76,9 @@ function ConnectedInteractionCard({
       signIn: () => host.authorizeConnection(() => store.connect(requestId)),
       writeMessage: () => host.writeMessage?.(),
       dismissError: () => store.dismissError(requestId),
-      draft: () => host.data?.unfinished.get(requestId)?.value,
-      keepDraft: (draft) => void host.data?.keepUnfinished(requestId, draft).catch(() => undefined),
+      draft: () => host.data?.unfinished.get(requestId),
+      keepDraft: (draft) =>
+        draft === null ? host.data?.unfinished.delete(requestId) : host.data?.unfinished.set(requestId, draft),
     }),
     [host, store, requestId],
   )

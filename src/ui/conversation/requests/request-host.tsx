@@ -14,7 +14,7 @@ export interface RequestHost {
   /** Takes the person to where they write to the agent. */
   readonly writeMessage?: (() => void) | undefined
   /** Keeps what the person has begun to answer, beyond the window. */
-  readonly data?: Pick<WorkspaceCache, 'unfinished' | 'keepUnfinished'>
+  readonly data?: Pick<WorkspaceCache, 'unfinished'>
   readonly renderOstrelRun?: (
     run: InteractionResults['ostrel_run'],
     onOpenLink: RequestSlotProps['onOpenLink'],

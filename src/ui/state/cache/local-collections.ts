@@ -166,7 +166,7 @@ interface LocalRowTypes extends Record<LocalTable, Rows.Row> {
   computeViews: Rows.ComputeViewRow
   instructionsDrafts: Rows.InstructionsDraftRow
   storeDrafts: Rows.ValueRow<unknown>
-  unfinished: Rows.ValueRow<unknown>
+  unfinished: Rows.UnfinishedRow
   panelWidths: Rows.PanelWidthsRow
   browserRecents: Rows.BrowserRecentsRow
   remoteBrowserTabs: Rows.RemoteBrowserTabsRow

@@ -16,6 +16,10 @@ export interface ValueRow<T> extends Row {
   readonly value: T
 }
 
+export interface UnfinishedRow extends ValueRow<unknown> {
+  readonly changedAt: number
+}
+
 /** `id`: the agent, or `roster` for the page without one. */
 export type PageRow = ValueRow<AgentsPage>
 

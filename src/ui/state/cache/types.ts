@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/query-core'
 import type { CacheMode } from '#shared/cache-protocol.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import type { ReadableStore } from '#shared/snapshot-store.ts'
+import type { KeptValues } from '#ui/base/common/kept-state.ts'
 import type { ApiClient, RosterPlacement } from '../api/api-client.ts'
 import type {
   AgentSessionPolicy,
@@ -234,7 +235,7 @@ export interface WorkspaceCache {
   readonly instructionsDrafts: RowCollection<InstructionsDraftRow>
   readonly storeDrafts: RowCollection<ValueRow<unknown>>
   /** What the person has filled in or written elsewhere and not sent, by what it belongs to. */
-  readonly unfinished: RowCollection<ValueRow<unknown>>
+  readonly unfinished: KeptValues
   readonly panelWidths: RowCollection<PanelWidthsRow>
   readonly browserRecents: RowCollection<BrowserRecentsRow>
   readonly remoteBrowserTabs: RowCollection<RemoteBrowserTabsRow>
@@ -270,8 +271,6 @@ export interface WorkspaceCache {
   clearInstructionsDraft(agentId: string): Promise<void>
   saveStoreDraft(value: unknown): Promise<void>
   clearStoreDraft(): Promise<void>
-  /** Null forgets it. */
-  keepUnfinished(id: string, value: unknown): Promise<void>
   savePanelWidth(name: PanelName, width?: number | null): Promise<void>
   /** `scope`: an agent, `local` or `local-agent-browser`. The last two are always at generation 0. */
   recordBrowserVisit(

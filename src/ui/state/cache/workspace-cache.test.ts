@@ -249,6 +249,19 @@ test('a draft is stored while the rows of other collections are still on their w
   await pageSave
 })
 
+test('what was begun is there after a restart, unless that was half a year ago', async () => {
+  await using workspace = await createScriptedWorkspace({})
+  await workspace.cache.hydrate()
+  const { unfinished } = workspace.cache
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 200 * 24 * 60 * 60 * 1000)
+  unfinished.set('a', 'old')
+  clock.mockRestore()
+  unfinished.set('b', 'new')
+  const cache = await workspace.restart()
+  await cache.hydrate()
+  expect(['a', 'b'].map(cache.unfinished.get)).toEqual([undefined, 'new'])
+})
+
 test('files that are still uploading live in memory beside the stored draft', async () => {
   await using workspace = await createScriptedWorkspace({})
   const { cache } = workspace

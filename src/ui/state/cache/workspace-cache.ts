@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/query-core'
 import { lossCollection } from '#shared/cache-protocol.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
+import { keepBeyondWindow, type KeptValues } from '#ui/base/common/kept-state.ts'
 import type { ApiClient } from '../api/api-client.ts'
 import { cacheableConversation } from '../conversation/cached-record.ts'
 import { createAgentDetail, createAgentSettings } from './agent-detail.ts'
@@ -43,6 +44,9 @@ const createQueryClient = () =>
     },
   })
 
+/** By then others have answered or deleted what most of it belongs to. */
+const longestUnfinishedMs = 180 * 24 * 60 * 60 * 1000
+
 export interface WorkspaceCacheOptions {
   readonly api: ApiClient
   readonly organizationId: string
@@ -74,6 +78,16 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
   }
 
   const local = createLocalCollections(context)
+  // What cannot be stored stays for as long as the page is there.
+  const unfinished: KeptValues = {
+    get: (id) => local.unfinished.collection.get(id)?.value,
+    set: (id, value) => void local.unfinished.save({ id, value, changedAt: Date.now() }).catch(() => undefined),
+    delete(id) {
+      // What could not be read yet has been seen by nobody.
+      if (local.unfinished.collection.has(id)) local.unfinished.remove(id).catch(() => undefined)
+    },
+  }
+  keepBeyondWindow(queryClient, unfinished)
   const drafts = createDrafts(context, local.drafts)
   const viewState = createViewState(context, activities, local)
   const { agents, roster, start, moveAgent } = createRoster(context, local.activity)
@@ -123,7 +137,7 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     activityPullRequests: local.activityPullRequests.collection,
     instructionsDrafts: local.instructionsDrafts.collection,
     storeDrafts: local.storeDrafts.collection,
-    unfinished: local.unfinished.collection,
+    unfinished,
     panelWidths: local.panelWidths.collection,
     browserRecents: local.browserRecents.collection,
     remoteBrowserTabs: local.remoteBrowserTabs.collection,
@@ -132,6 +146,8 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     async hydrate() {
       await showLastView()
       await Promise.all([local.pages.ready(), local.conversations.ready()])
+      const oldest = Date.now() - longestUnfinishedMs
+      await local.unfinished.removeWhere(({ changedAt }) => changedAt < oldest)
     },
 
     readDrafts: local.drafts.ready,
@@ -174,8 +190,6 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     clearInstructionsDraft: (agentId) => local.instructionsDrafts.remove(agentId),
     saveStoreDraft: (value) => local.storeDrafts.save({ id: 'mcp', value }),
     clearStoreDraft: () => local.storeDrafts.remove('mcp'),
-    keepUnfinished: (id, value) =>
-      value === null ? local.unfinished.remove(id) : local.unfinished.save({ id, value }),
     savePanelWidth: (name, width) => local.panelWidths.save({ id: 'desktop', [name]: width ?? null }),
 
     saveDraft: drafts.saveDraft,

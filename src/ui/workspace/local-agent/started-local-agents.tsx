@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
+import { keepBeyondWindow, keptUnder } from '#ui/base/common/kept-state.ts'
 import { isPageSeen } from '#ui/base/common/page-attention.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { pollWhileVisible } from '#ui/base/common/poll-while-visible.ts'
@@ -32,6 +33,10 @@ function startLocalAgents(workspace: WorkspaceController): () => void {
   const client = pageBridge.localAgents
   if (!client || !pageBridge.browseLocalAgentFolder) return () => undefined
   const store = createLocalAgentWorkspace(client)
+  keepBeyondWindow(
+    store,
+    keptUnder('local:', () => workspace.getShellSnapshot().data?.unfinished),
+  )
   const newConversation = createSnapshotStore(false)
   let start = { isReady: false, error: null as string | null }
   let notice: string | null = null

@@ -2,7 +2,7 @@ import stableJson from 'fast-json-stable-stringify'
 import { errorText, type FieldErrors, isAccessLost, isConflict, TavApiError } from '#shared/api-error.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
-import { keptValuesOf } from '#ui/base/common/kept-state.ts'
+import { keptValuesOf, lastingValuesOf } from '#ui/base/common/kept-state.ts'
 import type { CursorPage } from '#ui/state/api/records.ts'
 import type { Automation, AutomationsPage, WorkflowRun, WorkflowRunsPage } from '#ui/state/api/workflow-records.ts'
 import type { WorkflowAccess } from '../run/run-store.ts'
@@ -126,13 +126,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   let load = new AbortController()
   let runsLoad = new AbortController()
   let startingIn: number | null = null
-  /**
-   * For whoever goes elsewhere meanwhile: definitions that are being written, and the request ids of starts whose answer
-   * was lost. The same start again gives the same run.
-   */
-  const kept = signIn ? keptValuesOf(signIn) : new Map<string, unknown>()
+  const keptBy = signIn ?? {}
+  /** The request ids of starts whose answer was lost. The same start again gives the same run. */
+  const starts = keptValuesOf(keptBy)
+  /** Definitions that are being written. */
+  const drafts = lastingValuesOf(keptBy)
   const draftName = () => `definition:${state().automation?.id}`
-  const keptDraft = () => kept.get(draftName()) as Draft | undefined
+  const keptDraft = () => drafts.get(draftName()) as Draft | undefined
 
   const invalidate = () => {
     generation++
@@ -291,7 +291,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     },
     setDraft(text) {
       const { automation } = state()
-      if (automation) kept.set(draftName(), { text, revision: keptDraft()?.revision ?? automation.revision })
+      if (automation) drafts.set(draftName(), { text, revision: keptDraft()?.revision ?? automation.revision })
       update({ draft: text })
     },
     async save() {
@@ -300,7 +300,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       const current = generation
       const name = draftName()
       const finish = (changed: Automation) => {
-        kept.delete(name)
+        drafts.delete(name)
         if (current === generation) update({ automation: changed, editing: false, saving: false })
       }
       update({ saving: true, error: null })
@@ -316,13 +316,13 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
         noteFailure(error)
         if (!newer) return update({ error: failureText(error), saving: false })
         // Now the person knows, and the next save goes over it.
-        if (!kept.has(name)) kept.set(name, { text: draft, revision: automation.revision })
+        if (!drafts.get(name)) drafts.set(name, { text: draft, revision: automation.revision })
         update({ automation: newer.automation, isOutdated: true, saving: false })
       }
     },
     cancel() {
       const { selected } = state()
-      kept.delete(draftName())
+      drafts.delete(draftName())
       update({ editing: false })
       if (selected !== null) show(selected)
     },
@@ -334,25 +334,25 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       const runKey = `start:${stableJson([call.agentId, versionId, input])}`
       const listed = state().runs?.items ?? []
       const start = (requestId: unknown) => {
-        kept.set(runKey, requestId)
+        starts.set(runKey, requestId)
         const body = { version_id: versionId, request_id: requestId, input }
         return api.runAutomation({ ...call, automationKey: selected, body })
       }
       startingIn = current
       update({ starting: true, error: null })
       try {
-        let run = await start(kept.get(runKey) ?? crypto.randomUUID())
+        let run = await start(starts.get(runKey) ?? crypto.randomUUID())
         // Whoever had the run of a lost answer before them, and over, wants another one.
         if (overStatuses.has(run.status) && listed.some(({ id }) => id === run.id))
           run = await start(crypto.randomUUID())
         // Also when the person is elsewhere by now: the next start is a new one.
-        kept.delete(runKey)
+        starts.delete(runKey)
         if (current !== generation) return false
         update({ openedRun: run, starting: false })
         void loadRuns(selected)
         return true
       } catch (error) {
-        if (isRefusal(error)) kept.delete(runKey)
+        if (isRefusal(error)) starts.delete(runKey)
         if (current !== generation) return false
         noteFailure(error)
         update({ error: failureText(error), starting: false })

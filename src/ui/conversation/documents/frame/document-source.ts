@@ -1,4 +1,5 @@
 import { isConflict } from '#shared/api-error.ts'
+import type { KeptValues } from '#ui/base/common/kept-state.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import type { DocumentPage, DocumentThread } from '#ui/state/api/clients/documents.ts'
 import type { CommentThread } from '../editor/threads.ts'
@@ -35,13 +36,6 @@ export interface UnsavedText {
   readonly start: Pick<DocumentVersion, 'version' | 'revision' | 'markdown' | 'published'>
 }
 
-/** Keeps it beyond the window. */
-export interface UnsavedStore {
-  read(): unknown
-  /** Null forgets it. */
-  keep(text: UnsavedText | null): void
-}
-
 export interface DocumentSource {
   /** The same for every page of one document that this person opens. */
   readonly id: string
@@ -50,7 +44,8 @@ export interface DocumentSource {
   readonly viewerName: string
   readonly start: DocumentVersion
   readonly canEdit: boolean
-  readonly unsaved?: UnsavedStore | undefined
+  /** Outlives the window: what could not be saved, and comments that were begun. */
+  readonly kept?: KeptValues | undefined
   saveDraft(content: string, revision: number): Promise<SavedVersion>
   createThread(thread: { readonly id: string; readonly quote: string; readonly body: string }): Promise<CommentThread>
   reply(threadId: string, body: string): Promise<CommentThread>
@@ -97,7 +92,7 @@ export interface DocumentSourceOptions {
   readonly viewer: { readonly id: string; readonly name: string }
   readonly isViewerSignedIn: () => boolean
   readonly agentName?: string
-  readonly unsaved?: UnsavedStore | undefined
+  readonly kept?: KeptValues | undefined
 }
 
 /** Binds one page to the service. */
@@ -112,7 +107,7 @@ export function documentSource(options: DocumentSourceOptions): DocumentSource {
     viewerName: viewer.name,
     start: versionOf(page, agentName),
     canEdit,
-    unsaved: options.unsaved,
+    kept: options.kept,
     async saveDraft(content, revision) {
       // What could not be saved outlives the sign-in, and would be saved as the next person's.
       if (!options.isViewerSignedIn()) throw new Error(`Sign in as ${viewer.name} to save this.`)

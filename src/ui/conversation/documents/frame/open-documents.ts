@@ -1,5 +1,6 @@
 import { number, recordOf, text } from '#shared/readers.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
+import { keepBeyondWindow } from '#ui/base/common/kept-state.ts'
 import { createDraftSaver, type DraftSaver } from './draft-saver.ts'
 import type { DocumentSource, UnsavedText } from './document-source.ts'
 import { createWindowGuard } from './guard-window.ts'
@@ -36,8 +37,8 @@ const readUnsaved = recordOf<UnsavedText>(
 )
 
 /** Goes on with what could not be saved before the window was closed, and keeps what cannot be saved now. */
-function openSaver({ start, canEdit, unsaved, saveDraft: save }: DocumentSource): DraftSaver {
-  const left = canEdit ? readUnsaved(unsaved?.read()) : undefined
+function openSaver({ start, canEdit, kept, saveDraft: save }: DocumentSource): DraftSaver {
+  const left = canEdit ? readUnsaved(kept?.get('text')) : undefined
   // The last save may have arrived after all.
   const begun = left?.text === start.markdown ? start : { ...start, ...left?.start }
   const saver = createDraftSaver({ start: begun, save })
@@ -46,7 +47,8 @@ function openSaver({ start, canEdit, unsaved, saveDraft: save }: DocumentSource)
     const { isPending, error } = saver.state.getSnapshot()
     if (isPending ? !error : !isKept) return
     isKept = isPending
-    unsaved?.keep(isPending ? saver.toKeep() : null)
+    if (isPending) kept?.set('text', saver.toKeep())
+    else kept?.delete('text')
   })
   if (left) {
     saver.follow(() => left.text)
@@ -114,4 +116,9 @@ export const openDocuments = createOpenDocuments()
 const commentKeepers = new Map<string, object>()
 
 /** The same whenever the person opens this document. */
-export const commentKeeperOf = ({ id }: DocumentSource): object => commentKeepers.getOrInsertComputed(id, () => ({}))
+export const commentKeeperOf = ({ id, kept }: DocumentSource): object =>
+  commentKeepers.getOrInsertComputed(id, () => {
+    const keeper = {}
+    if (kept) keepBeyondWindow(keeper, kept)
+    return keeper
+  })
