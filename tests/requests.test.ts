@@ -69,10 +69,21 @@ test('a write that was declined does not pass for an approved one while its repl
 
 test('what was filled in is there after a restart, until it is sent', async () => {
   const subject = () => cardOf('A mail to the guests who gave up').getByLabel('Subject')
+  const answer = () => page.getByRole('region', { name: 'Ledger needs you' }).getByRole('textbox')
+  const firstMessage = () => page.getByRole('textbox', { name: 'First message' })
+  const newThread = () => page.getByRole('button', { name: 'New thread from this one' }).click()
   await subject().fill('Written before')
+  await openAgent('Ledger')
+  await answer().fill('That of May')
+  await newThread()
+  await firstMessage().fill('Compare the rates')
   await application.quit()
   application = await house.start()
   page = application.page
+  await eventually(async () => expect(await answer().inputValue()).toBe('That of May'))
+  await newThread()
+  expect(await firstMessage().inputValue()).toBe('Compare the rates')
+  await page.keyboard.press('Escape')
   await openAgent(agentName)
   await eventually(async () => expect(await subject().inputValue()).toBe('Written before'))
 })

@@ -39,6 +39,8 @@ test(
     const { conversations } = juniperOf(house.service)
     expect(conversations.size).toBe(before + 1)
     expect([...conversations.values()].at(-1)!.messages.filter(({ role }) => role === 'user')).toHaveLength(1)
+    await page.getByRole('button', { name: 'New thread from this one' }).click()
+    expect(await page.getByRole('textbox', { name: 'First message' }).inputValue()).toBe('')
   },
 )
 

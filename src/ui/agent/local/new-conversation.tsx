@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { isBlank } from '#shared/checks.ts'
 import type { CodexConversationChoice, LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import {
   Dialog,
@@ -19,6 +20,7 @@ import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { LocalAgentClient } from '#ui/state/local-agents/client.ts'
 import { longestDraft } from '#ui/state/local-agents/composer-store.ts'
 import { localRuntimeNames } from '#ui/state/local-agents/runtimes.ts'
+import { useShell } from '#ui/state/workspace-context.ts'
 import { ProjectFolderField } from './settings/folder-field.tsx'
 import { LocalRuntimeModelField } from './settings/runtime-model-field.tsx'
 
@@ -36,8 +38,8 @@ export interface LocalConversationCreateDialogProps {
   pending: boolean
   error: string | null
   onClose: () => void
-  /** Null: as the agent is set up. */
-  onCreate: (codex: CodexConversationChoice | null) => void
+  /** Null: as the agent is set up. Whether it was created. */
+  onCreate: (codex: CodexConversationChoice | null) => Promise<boolean>
 }
 
 /** Asks what runs a new conversation. */
@@ -53,22 +55,25 @@ export function LocalConversationCreateDialog({ open, ...props }: LocalConversat
 
 function ConversationForm(props: Omit<LocalConversationCreateDialogProps, 'open' | 'onClose'>) {
   const { agent, client, pending, error, onCreate } = props
+  const orletId = useShell(({ page }) => page?.selected_agent?.id)
   const [isCodex, setIsCodex] = useState(!agent)
   const [folder, setFolder] = useState(agent?.folder ?? '')
   const [model, setModel] = useState(agent?.runtime.kind === 'codex' ? (agent.runtime.model ?? '') : '')
   const [appServer, setAppServer] = useState<'running' | undefined>()
-  const [draft, setDraft] = useState('')
+  const keptBy = useShell(({ data }) => data?.queryClient)
+  const [draft, setDraft, forgetDraft] = useKeptState(keptBy, `first-message:${agent?.id ?? orletId}`, () => '')
   const [folderError, setFolderError] = useState<string | null>(null)
   const canCreate = !isCodex || !isBlank(folder)
   const problem = error ?? folderError
 
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault()
     if (pending || !canCreate) return
-    onCreate(isCodex ? { folder, draft, ...(model && { model }), ...(appServer && { appServer }) } : null)
+    const codex = { folder, draft, ...(model && { model }), ...(appServer && { appServer }) }
+    if ((await onCreate(isCodex ? codex : null)) && isCodex) forgetDraft()
   }
   return (
-    <form onSubmit={submit} className="flex min-h-0 flex-col">
+    <form onSubmit={(event) => void submit(event)} className="flex min-h-0 flex-col">
       <DialogHeader>
         <DialogTitle>{agent ? 'New conversation' : 'New Codex conversation'}</DialogTitle>
         <DialogDescription>

@@ -77,7 +77,7 @@ function CreateDialog({ orletId, client }: HostedCodexState) {
       error={creation.error}
       onClose={close}
       onCreate={(choice) =>
-        void creation.run(async (signal) => {
+        creation.run(async (signal) => {
           const thread = await client.ask('create', choice ?? undefined, readLocalConversation)
           if (signal.aborted) return
           workspace.showHostedCodex(orletId, { creating: false, thread: { ...thread } })

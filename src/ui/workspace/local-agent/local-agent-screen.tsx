@@ -70,10 +70,11 @@ function AgentScreen({ local, agent }: { local: LocalAgentsState; agent: LocalAg
     newConversation.set(isOpen)
   }
   async function create(input: NewLocalConversation) {
-    if (!(await conversations.create(input))) return
+    if (!(await conversations.create(input))) return false
     // The dialog gives the focus back first.
     flushSync(() => newConversation.set(false))
     focusComposer(agent.id)
+    return true
   }
   return (
     <section
@@ -128,7 +129,7 @@ function AgentScreen({ local, agent }: { local: LocalAgentsState; agent: LocalAg
         pending={isCreating}
         error={error}
         onClose={() => showDialog(false)}
-        onCreate={(codex) => void create(codex ? { codex } : {})}
+        onCreate={(codex) => create(codex ? { codex } : {})}
       />
     </section>
   )

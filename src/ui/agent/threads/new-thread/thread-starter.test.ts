@@ -11,6 +11,7 @@ type Answer = Error | { thread: { id: string } }
 /** The disk outlives the application; each start of it has its own starter. */
 function createDisk() {
   let creation: JsonObject | null = null
+  const unfinished = new Map<string, unknown>()
   const keys: string[] = []
   const start = (...answers: Answer[]) => {
     const createThread = async ({ key }: { key: string }) => {
@@ -27,7 +28,7 @@ function createDisk() {
     })
     return threadStarterFor({
       api: { conversations: { createThread } } as unknown as ApiClient,
-      data: { computeStore, viewGeneration: () => 0 } as unknown as WorkspaceCache,
+      data: { computeStore, viewGeneration: () => 0, unfinished } as unknown as WorkspaceCache,
       organizationId: 'org_1',
       agentId: 'agent_1',
       viewerId: 'user_1',

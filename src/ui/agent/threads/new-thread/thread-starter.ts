@@ -1,4 +1,5 @@
 import { errorText } from '#shared/api-error.ts'
+import { text as asText } from '#shared/readers.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
 import { type ComputeChoices, computeChoices } from '#ui/state/api/compute-records.ts'
@@ -31,7 +32,7 @@ export interface ThreadStarter extends ReadableStore<StarterState> {
 
 interface StarterOptions {
   readonly api: Pick<ApiClient, 'conversations'>
-  readonly data: Pick<WorkspaceCache, 'retainFirstMessage'>
+  readonly data: Pick<WorkspaceCache, 'retainFirstMessage' | 'unfinished'>
   readonly store: ComputeStore
   readonly organizationId: string
   readonly agentId: string
@@ -47,15 +48,23 @@ function createThreadStarter({
   viewerId,
 }: StarterOptions): ThreadStarter {
   const call = { organizationId, agentId }
+  const begun = readAttempt(saved.read())
+  const keptAs = `new-thread:${agentId}`
+  const left = asText(data.unfinished.get(keptAs)) ?? ''
   const store = createSnapshotStore<StarterState>({
-    text: '',
+    // The message of an attempt is in no field.
+    text: left.trim() === begun?.body.message ? '' : left,
     choices: computeChoices(saved.readChoices()) ?? null,
     isLoading: false,
-    attempt: readAttempt(saved.read()),
+    attempt: begun,
     isBusy: false,
     error: null,
   })
-  const change = (update: Partial<StarterState>) => store.set({ ...store.getSnapshot(), ...update })
+  const change = (update: Partial<StarterState>) => {
+    store.set({ ...store.getSnapshot(), ...update })
+    if (update.text) data.unfinished.set(keptAs, update.text)
+    else if (update.text === '') data.unfinished.delete(keptAs)
+  }
   const giveBack = ({ body }: ThreadAttempt) => joinParagraphs([body.message, store.getSnapshot().text])
 
   function keepChoices(choices: ComputeChoices): void {
