@@ -1,16 +1,18 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Application } from './support/application.ts'
 import { buildHouse, buildSharedHouse, call, eventually, type House } from './support/house.ts'
 
 const sidePanel = () => page.getByRole('complementary')
 
 let house: House
+let application: Application
 let page: Page
 
 /** For all tests that need no start of their own. */
 beforeAll(async () => {
   house = await buildSharedHouse({ pace: { deltaMs: 1, work: 0.1 } })
-  const application = await house.start()
+  application = await house.start()
   page = application.page
   await call(application, 'signIn')
 })
@@ -169,12 +171,13 @@ test('a message to a coding agent is sent again under its own key', async () => 
   await panel.getByRole('button', { name: 'Send message' }).click()
   await panel.getByText('Delivery is unconfirmed.').waitFor()
 
-  // The form was closed in between.
-  await panel.getByRole('button', { name: 'Back to Setup' }).click()
-  await panel.getByRole('button', { name: 'Control' }).click()
-  await panel.getByRole('button', { name: 'Message Fix the seat map' }).click()
-  await panel.getByRole('button', { name: 'Check delivery' }).click()
-  await panel.getByText('Which deck?').waitFor()
+  await application.quit()
+  application = await house.start()
+  page = application.page
+  await openSetup('Ledger', 'Control')
+  await sidePanel().getByRole('button', { name: 'Message Fix the seat map' }).click()
+  await sidePanel().getByRole('button', { name: 'Check delivery' }).click()
+  await sidePanel().getByText('Which deck?').waitFor()
   const bodies = house.service.log.find('POST /relay/operations').map(({ body }) => body)
   expect(bodies).toHaveLength(2)
   expect(bodies[1]).toBe(bodies[0])

@@ -6,6 +6,8 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '#ui/base/kit/menu.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
+import { usePanelHost } from '../../panel/panel-host.ts'
+import { lastingStorage } from '../lasting-storage.ts'
 import type { MessageOwner } from '../messages/message-draft.ts'
 import { type RelayOperations, runRelayOperation } from '../messages/run-operation.ts'
 import {
@@ -46,7 +48,8 @@ export function RelayManagementPanel({
   place,
   onDone,
 }: RelayManagementPanelProps) {
-  const [store] = useState(() => createRelayCommandStore(sessionStorage, owner, place))
+  const { data } = usePanelHost()
+  const [store] = useState(() => createRelayCommandStore(lastingStorage(data), owner, place))
   const restore = (): Saved => {
     try {
       return { command: store.read(), retained: store.retained(), error: null }

@@ -17,6 +17,7 @@ import type { WorkspaceCache } from '#ui/state/cache/types.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { RelayManagementPanel } from '../commands/management-panel.tsx'
 import { IncomingMessagesSheet } from '../incoming-messages/incoming-messages-sheet.tsx'
+import { lastingStorage } from '../lasting-storage.ts'
 import { createLocalThreadController, type LocalThreadController } from './controller.ts'
 import { LocalTranscript } from './local-transcript.tsx'
 import { OperationReceiptCard } from './operation-receipt-card.tsx'
@@ -57,7 +58,7 @@ export function LocalThreadView({ data, organizationId, agentId, viewerId, threa
       () => {
         if (!isCurrent) return
         const owner = JSON.stringify([viewerId, organizationId, agentId, thread.id])
-        const releases = createSavedReleaseStore(sessionStorage, owner)
+        const releases = createSavedReleaseStore(lastingStorage(data), owner)
         setController(createLocalThreadController(client, data.localThreadDraft(agentId, thread.id), releases))
       },
       (failure: unknown) => isCurrent && setError(errorText(failure, 'The thread could not be opened.')),

@@ -31,8 +31,11 @@ function isSavedRelease(value: unknown): value is SavedRelease {
   )
 }
 
-/** Outlives a reload of the page. `owner` names the person and the thread. */
-export function createSavedReleaseStore(storage: Storage, owner: string): SavedReleaseStore {
+/** `owner` names the person and the thread. */
+export function createSavedReleaseStore(
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
+  owner: string,
+): SavedReleaseStore {
   const name = JSON.stringify(['quillmar-local-thread-release-v1', owner])
 
   function read(): SavedRelease | null {

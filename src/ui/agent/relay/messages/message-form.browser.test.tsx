@@ -9,7 +9,11 @@ import { RelayMessageForm } from './message-form.tsx'
 test('a refusal says why and gives the text back, unless an earlier try may have arrived', async () => {
   const refusal = new TavApiError('Only managers can write here.', { status: 403 })
   const create = vi.fn<(call: { body: { key: string } }) => Promise<never>>().mockRejectedValue(refusal)
-  const host = { data: { detail: () => null }, organizationId: 'org_1', agent: { id: 'agent_a' } }
+  const host = {
+    data: { detail: () => null, unfinished: new Map() },
+    organizationId: 'org_1',
+    agent: { id: 'agent_a' },
+  }
   const owner = { organizationId: 'org_1', agentId: 'agent_a', requesterId: 'user_1', scope: 'scope_1' }
   render(
     <WorkspaceProvider value={{ api: { relay: { message: () => ({ create }) } } } as unknown as WorkspaceAccess}>

@@ -9,7 +9,10 @@ import { Select } from '#ui/base/kit/select.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { RelayTarget } from '#ui/state/api/relay-page.ts'
+import type { WorkspaceCache } from '#ui/state/cache/types.ts'
+import { usePanelHost } from '../../panel/panel-host.ts'
 import { usePanelAgent } from '../../panel/use-panel-agent.ts'
+import { lastingStorage } from '../lasting-storage.ts'
 import {
   emptyMessage,
   maxMessageLength,
@@ -43,9 +46,9 @@ interface Restored {
   readonly kept: readonly SentMessage[]
 }
 
-function restore(owner: MessageOwner, target: RelayTarget): Restored | null {
+function restore(data: WorkspaceCache, owner: MessageOwner, target: RelayTarget): Restored | null {
   try {
-    const store = relayMessageDraftStore(sessionStorage, owner, target)
+    const store = relayMessageDraftStore(lastingStorage(data), owner, target)
     return { store, record: store.read(), kept: store.kept() }
   } catch {
     return null
@@ -55,12 +58,13 @@ function restore(owner: MessageOwner, target: RelayTarget): Restored | null {
 /** Sends a message into the relay as the person. Its user gives it the target as `key`. */
 export function RelayMessageForm(props: RelayMessageFormProps) {
   const { owner, target, onClose } = props
-  const [restored, setRestored] = useState(() => restore(owner, target))
+  const { data } = usePanelHost()
+  const [restored, setRestored] = useState(() => restore(data, owner, target))
   if (restored) return <RestoredForm {...props} {...restored} />
   return (
     <Callout tone="danger" description={notRestored}>
       <div className="flex gap-2 pt-1.5">
-        <Button variant="outline" size="compact" onClick={() => setRestored(restore(owner, target))}>
+        <Button variant="outline" size="compact" onClick={() => setRestored(restore(data, owner, target))}>
           Restore saved message
         </Button>
         {onClose && (
