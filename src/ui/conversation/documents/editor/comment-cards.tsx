@@ -101,6 +101,12 @@ export function CommentForm({
 }: CommentFormProps) {
   const [body, setBody, forget] = useKeptState(keptBy, keptAs, () => '')
   const { pending, error, run } = useAction()
+  const cancel =
+    onCancel &&
+    (() => {
+      forget()
+      onCancel()
+    })
 
   const submit = async () => {
     const text = body.trim()
@@ -119,7 +125,8 @@ export function CommentForm({
     } else if (event.key === 'Escape') {
       event.preventDefault()
       event.stopPropagation()
-      if (onCancel) onCancel()
+      // What was written goes only with the button.
+      if (cancel && body.trim() === '') cancel()
       else (event.target as HTMLElement).blur()
     }
   }
@@ -148,10 +155,10 @@ export function CommentForm({
         className="px-2.5 py-1 text-ui-compact"
       />
       <FailureText>{error}</FailureText>
-      {(onCancel || body.trim() !== '' || pending) && (
+      {(cancel || body.trim() !== '' || pending) && (
         <div className="flex justify-end gap-1">
-          {onCancel && (
-            <Button variant="quiet" size="compact-xs" disabled={pending} onClick={onCancel}>
+          {cancel && (
+            <Button variant="quiet" size="compact-xs" disabled={pending} onClick={cancel}>
               Cancel
             </Button>
           )}

@@ -124,7 +124,7 @@ test('a comment that was begun is there again with its document, until it is sen
   await userEvent.click(page.getByText('one'))
   await userEvent.keyboard('{Control>}a{/Control}')
   await userEvent.click(page.getByRole('button', { name: 'Comment on selection' }))
-  await userEvent.keyboard('Is it?')
+  await userEvent.keyboard('Is it?{Escape}')
   const markdown = first.write()
   first.leave()
 
