@@ -72,7 +72,9 @@ test('what was filled in is there after a restart, until it is sent', async () =
   const answer = () => page.getByRole('region', { name: 'Ledger needs you' }).getByRole('textbox')
   const firstMessage = () => page.getByRole('textbox', { name: 'First message' })
   const newThread = () => page.getByRole('button', { name: 'New thread from this one' }).click()
+  const letter = () => cardOf('What should the summer letter mention?')
   await subject().fill('Written before')
+  await letter().getByRole('checkbox', { name: 'Dogs in cabins' }).press('Space')
   await openAgent('Ledger')
   await answer().fill('That of May')
   await newThread()
@@ -86,6 +88,7 @@ test('what was filled in is there after a restart, until it is sent', async () =
   await page.keyboard.press('Escape')
   await openAgent(agentName)
   await eventually(async () => expect(await subject().inputValue()).toBe('Written before'))
+  await letter().getByRole('checkbox', { name: 'Dogs in cabins', checked: true }).waitFor()
 })
 
 test('what the agent changes under the hands of the person is not sent, and typed text stays', async () => {

@@ -1,5 +1,6 @@
-import { type ComponentType, type ReactNode, useMemo, useSyncExternalStore } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { InteractionKind } from '#shared/records/interaction-kinds.ts'
+import { keptUnder } from '#ui/base/common/kept-state.ts'
 import { lateComponent } from '#ui/base/common/late-component.tsx'
 import { GeneralRequestCard, SummaryRequestCard } from './kinds/general/general-card.tsx'
 import type { RequestActions, RequestCardProps } from './parts/card-props.ts'
@@ -76,9 +77,7 @@ function ConnectedInteractionCard({
       signIn: () => host.authorizeConnection(() => store.connect(requestId)),
       writeMessage: () => host.writeMessage?.(),
       dismissError: () => store.dismissError(requestId),
-      draft: () => host.data?.unfinished.get(requestId),
-      keepDraft: (draft) =>
-        draft === null ? host.data?.unfinished.delete(requestId) : host.data?.unfinished.set(requestId, draft),
+      kept: keptUnder(`${requestId}:`, () => host.data?.unfinished),
     }),
     [host, store, requestId],
   )
@@ -86,6 +85,10 @@ function ConnectedInteractionCard({
   const { interaction } = entry
   const standing = standingOf(entry, isHistorical)
   const common = { entry, standing, actions }
+  const isOver = interaction !== null && !standing.isOpen
+  useEffect(() => {
+    if (isOver) for (const name of ['fields', 'picks']) actions.kept.delete(name)
+  }, [isOver, actions])
   const Card = interaction && (cards[interaction.kind] as OwnCard | undefined)
   const run = interaction?.kind === 'ostrel_run' ? interaction.response?.result : undefined
   return (

@@ -1,5 +1,6 @@
 import type { InteractionKind } from '#shared/records/interaction-kinds.ts'
 import type { Interaction } from '#shared/records/interaction.ts'
+import type { KeptValues } from '#ui/base/common/kept-state.ts'
 import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
 import type { RequestStanding } from '../standing.ts'
 import type { Decision, InteractionEntry } from '../store/types.ts'
@@ -15,10 +16,8 @@ export interface RequestActions {
   writeMessage(): void
   /** The person goes on, so that what went wrong before need not be said any more. */
   dismissError(): void
-  /** What `keepDraft` was given last, also before the application was closed. */
-  draft(): unknown
-  /** Null forgets it. */
-  keepDraft(draft: unknown): void
+  /** What the person has begun, until the request is over. It outlives the window. */
+  readonly kept: KeptValues
 }
 
 export interface RequestCardProps<Kind extends InteractionKind = InteractionKind> {

@@ -1,7 +1,6 @@
 import { useId, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { ChangesItem, ChangesSpec } from '#shared/records/changes.ts'
-import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { fillCountTemplate, joinWithAnd, withoutEnd } from '../../../cards/format/words.ts'
 import { CardFold } from '../../../cards/frame/card-fold.tsx'
 import { CardInferenceList } from '../../../cards/frame/inference-list.tsx'
@@ -15,6 +14,7 @@ import { RequestSurface, SourceHeader } from '../../parts/request-frame.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
 import { focusFirstPick, focusStatus, useAnswering } from '../../parts/use-answering.ts'
+import { usePicks } from '../../parts/use-picks.ts'
 import { ChangeItemRow } from './change-item.tsx'
 import { foldChangeItems, initialTicks, lowerFirst, sharedChangeField } from './changes-model.ts'
 import './changes.css'
@@ -33,22 +33,18 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
   const { changes: spec, source_icon_url } = interaction.payload
   const { source, items, apply, noun, verb } = spec
   const titleId = useId()
-  const [ownTicks, setOwnTicks] = useKeptState(
-    interaction.payload,
-    'picks',
-    () => lastPicks(entry) ?? initialTicks(spec),
-  )
+  const own = usePicks(props, () => lastPicks(entry) ?? initialTicks(spec))
   const [isNudged, setNudged] = useState(false)
   /** The second press that something which cannot be undone needs, with the wish of the first. */
   const [confirming, setConfirming] = useState<{ alwaysAllow: boolean } | null>(null)
   const [isUnfolded, setUnfolded] = useState(false)
   const answering = useAnswering(props, ({ changes: before }) => {
-    setOwnTicks(keepPicks(ownTicks, before.items, items, ({ id }) => id))
+    own.setPicks(keepPicks(own.picks, before.items, items, ({ id }) => id))
     setConfirming(null)
     return true
   })
 
-  const chosen = response?.answer.choices ?? sentPicks(entry) ?? ownTicks
+  const chosen = response?.answer.choices ?? sentPicks(entry) ?? own.picks
   const ids = items.map(({ id }) => id)
   // A single write has no box to tick.
   const ticked = items.length === 1 && standing.isOpen ? ids : inOrder(chosen, ids)
@@ -58,7 +54,7 @@ export function AgentChangesCard(props: RequestCardProps<'changes'>) {
   const isConfirmed = response?.answer.confirmed === true
 
   const tick = (values: readonly string[]) => {
-    setOwnTicks(inOrder(values, ids))
+    own.pick(inOrder(values, ids))
     setNudged(false)
     setConfirming(null)
     answering.goOn()

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import type { ChoicePayload } from '#shared/records/choice.ts'
-import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { CardChoiceGroup, CardChoiceRow, CardSegmented } from '../../../cards/kit/choices.tsx'
 import { CardSelect } from '../../../cards/kit/fields.tsx'
 import { CardInferenceChip, CardKey } from '../../../cards/kit/marks.tsx'
@@ -13,6 +12,7 @@ import { RequestSurface, SourceHeader } from '../../parts/request-frame.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
 import { focusFirstPick, useAnswering } from '../../parts/use-answering.ts'
+import { usePicks } from '../../parts/use-picks.ts'
 import { choicePresentation, restText } from './choice-model.ts'
 
 const words: RequestWords = {
@@ -29,20 +29,20 @@ export function AgentChoiceCard(props: RequestCardProps<'choice'>) {
   const { options, multiple } = choice
   const titleId = useId()
   const controls = useRef<HTMLDivElement>(null)
-  const [picked, setPicked] = useKeptState(interaction.payload, 'picks', () => lastPicks(entry) ?? [])
+  const own = usePicks(props, () => lastPicks(entry) ?? [])
   const [isNudged, setNudged] = useState(false)
   const answering = useAnswering(props, ({ choice: before }) => {
-    setPicked(keepPicks(picked, before.options, options, ({ value }) => value))
+    own.setPicks(keepPicks(own.picks, before.options, options, ({ value }) => value))
     return true
   })
 
   const offered = options.map(({ value }) => value)
-  const selection = inOrder(sentPicks(entry) ?? picked, offered)
+  const selection = inOrder(sentPicks(entry) ?? own.picks, offered)
   const presentation = choicePresentation(choice)
   const hasShortcuts = presentation === 'rows' && !multiple && options.length <= 9
 
   const pick = (values: readonly string[]) => {
-    setPicked(inOrder(values, offered))
+    own.pick(inOrder(values, offered))
     setNudged(false)
     answering.goOn()
   }

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { FormSpec } from '#shared/records/form-spec.ts'
 import type { InteractionAnswer } from '#shared/records/interaction-response.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
@@ -8,6 +8,7 @@ import { CardStatusPill } from '../../../cards/kit/marks.tsx'
 import { CardBody, CardSubheading, CardTitle } from '../../../cards/kit/surface.tsx'
 import type { RequestCardProps } from '../../parts/card-props.ts'
 import { inOrder, keepPicks, lastPicks } from '../../parts/keep-picks.ts'
+import { usePicks } from '../../parts/use-picks.ts'
 import { RequestButton } from '../../parts/request-button.tsx'
 import { RequestSurface, SourceHeader } from '../../parts/request-frame.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
@@ -44,19 +45,15 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   const { source, items, noun, submit } = form
   const titleId = useId()
   const [state, setState] = useKeptState(interaction.payload, 'fields', () =>
-    fillIn(form, createFormState(form, entry.answer), actions.draft()),
+    fillIn(form, createFormState(form, entry.answer), actions.kept.get('fields')),
   )
-  const [ownKept, setOwnKept] = useKeptState(
-    interaction.payload,
-    'picks',
-    () => (entry.answer?.items && lastPicks(entry)) ?? keptAtFirst(form),
-  )
+  const own = usePicks(props, () => (entry.answer?.items && lastPicks(entry)) ?? keptAtFirst(form))
   const [message, setMessage] = useState<ReactNode>(null)
   const [openItem, setOpenItem] = useState<string | null>(null)
   const [seenErrors, setSeenErrors] = useState(entry.fieldErrors)
   const answering = useAnswering(props, ({ form: before }) => {
     setState(carryOver(state, before, form))
-    setOwnKept(keepPicks(ownKept, before.items ?? [], items ?? [], ({ id }) => id))
+    own.setPicks(keepPicks(own.picks, before.items ?? [], items ?? [], ({ id }) => id))
     return true
   })
   if (seenErrors !== entry.fieldErrors) {
@@ -70,7 +67,7 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   const sent = interaction.response?.answer ?? (isBeingSent && entry.answer?.confirmed ? entry.answer : null)
   const isConfirmed = interaction.response?.answer.confirmed === true
   const ids = items?.map(({ id }) => id) ?? []
-  const kept = inOrder((sent?.confirmed && sent.choices) || (sent && !standing.isOpen ? [] : ownKept), ids)
+  const kept = inOrder((sent?.confirmed && sent.choices) || (sent && !standing.isOpen ? [] : own.picks), ids)
   const submitLabel = formSubmitLabel(form, items ? kept.length : 1)
 
   // The rows keep this function, so that a letter in one of them concerns no other.
@@ -78,14 +75,11 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   useLayoutEffect(() => {
     goOn.current = () => {
       if (message !== null) setMessage(null)
-      actions.keepDraft(editedValues(form, state))
+      actions.kept.set('fields', editedValues(form, state))
       answering.goOn()
     }
   })
   const onEdit = useCallback(() => goOn.current(), [])
-  useEffect(() => {
-    if (!standing.isOpen && actions.draft() !== undefined) actions.keepDraft(null)
-  }, [standing.isOpen, actions])
 
   const refuse = (text: ReactNode) => {
     setMessage(text)
@@ -148,7 +142,7 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
             multiple
             value={kept}
             onValueChange={(values) => {
-              setOwnKept(inOrder(values, ids))
+              own.pick(inOrder(values, ids))
               onEdit()
             }}
             disabled={!standing.mayRespond}

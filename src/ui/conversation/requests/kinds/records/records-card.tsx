@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { RecordsAction } from '#shared/records/cards/records.ts'
-import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { fillCountTemplate, joinWithAnd } from '../../../cards/format/words.ts'
 import { chooseRecordsLayout } from '../../../cards/records/choose-layout.ts'
 import { recordTitle } from '../../../cards/records/record-title.ts'
@@ -11,6 +10,7 @@ import { RequestButton } from '../../parts/request-button.tsx'
 import { RequestFooter, RequestOutcome, type RequestWords } from '../../parts/request-footer.tsx'
 import { bylineOf, deliveryNoteOf, joinDetails } from '../../parts/response-texts.ts'
 import { focusFirstPick, useAnswering } from '../../parts/use-answering.ts'
+import { usePicks } from '../../parts/use-picks.ts'
 
 const words: RequestWords = {
   subject: 'card',
@@ -25,16 +25,16 @@ export function AgentRecordsCard(props: RequestCardProps<'records'>) {
   const { response, payload } = interaction
   const { records: spec, source_icon_url } = payload
   const { records, noun, select } = spec
-  const [ownTicks, setOwnTicks] = useKeptState(payload, 'picks', () => lastPicks(entry) ?? [])
+  const own = usePicks(props, () => lastPicks(entry) ?? [])
   const [isNudged, setNudged] = useState(false)
   const answering = useAnswering(props, ({ records: before }) => {
-    setOwnTicks(keepPicks(ownTicks, before.records, records, ({ id }) => id))
+    own.setPicks(keepPicks(own.picks, before.records, records, ({ id }) => id))
     return true
   })
 
   const ids = records.map(({ id }) => id)
   const isSingle = chooseRecordsLayout(spec) === 'card'
-  const chosen = response?.answer.choices ?? (isSingle ? ids : (sentPicks(entry) ?? ownTicks))
+  const chosen = response?.answer.choices ?? (isSingle ? ids : (sentPicks(entry) ?? own.picks))
   const selection = inOrder(chosen, ids)
   const isMultiple = select === 'multiple'
   const canSelect = !isSingle && (isMultiple || select === 'single')
@@ -126,7 +126,7 @@ export function AgentRecordsCard(props: RequestCardProps<'records'>) {
               disabled: !standing.mayRespond,
               label: `Choose ${noun.many}`,
               onValueChange(values) {
-                setOwnTicks(inOrder(values, ids))
+                own.pick(inOrder(values, ids))
                 setNudged(false)
                 answering.goOn()
               },

@@ -1,7 +1,6 @@
 import { useId } from 'react'
 import type { InteractionResults } from '#shared/records/interaction-response.ts'
 import type { Skill, SkillResult } from '#shared/records/skill-bundle.ts'
-import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/kit/collapsible.tsx'
@@ -18,6 +17,7 @@ import { RecoveryButtons, RequestProblem } from '../../parts/recovery.tsx'
 import { CancelButton, RequestButton } from '../../parts/request-button.tsx'
 import { chosenNote } from '../../parts/response-texts.ts'
 import { useAnswering } from '../../parts/use-answering.ts'
+import { usePicks } from '../../parts/use-picks.ts'
 import './skills.css'
 
 type SkillProps = RequestCardProps<'skill_install'>
@@ -54,17 +54,16 @@ export function AgentSkillInstallCard(props: SkillProps) {
   const { title, description, shared_by, skill_bundle } = interaction.payload
   const { source, skills } = skill_bundle
   const titleId = useId()
-  const [ownPicks, setOwnPicks] = useKeptState(
-    interaction.payload,
-    'picks',
+  const own = usePicks(
+    props,
     () => lastPicks(entry) ?? skills.filter(({ selected }) => selected).map(({ name }) => name),
   )
   const answering = useAnswering(props, ({ skill_bundle: before }) => {
-    setOwnPicks(keepPicks(ownPicks, before.skills, skills, ({ name }) => name))
+    own.setPicks(keepPicks(own.picks, before.skills, skills, ({ name }) => name))
     return true
   })
   const names = skills.map(({ name }) => name)
-  const picks = inOrder(interaction.response?.answer.selected_skills ?? sentPicks(entry) ?? ownPicks, names)
+  const picks = inOrder(interaction.response?.answer.selected_skills ?? sentPicks(entry) ?? own.picks, names)
   const results = resultsOf(interaction)
   return (
     <CardSurface
@@ -99,7 +98,7 @@ export function AgentSkillInstallCard(props: SkillProps) {
           disabled={!standing.mayRespond}
           aria-label="Skills to install"
           onValueChange={(values) => {
-            setOwnPicks(inOrder(values, names))
+            own.pick(inOrder(values, names))
             answering.goOn()
           }}
         >
