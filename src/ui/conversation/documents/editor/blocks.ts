@@ -14,6 +14,10 @@ import {
 } from 'lexical'
 import type { BlockType } from './document-modes.ts'
 
+/** Where the selected text begins, whichever way it was selected. */
+export const $startOf = (selection: RangeSelection): LexicalNode =>
+  (selection.isBackward() ? selection.focus : selection.anchor).getNode()
+
 export function $blockType(selection: RangeSelection): BlockType {
   const node = selection.anchor.getNode()
   for (let each: LexicalNode | null = node; each; each = each.getParent())

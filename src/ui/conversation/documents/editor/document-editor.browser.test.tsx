@@ -61,6 +61,19 @@ test('one item of a list becomes a heading, and the others stay a list', async (
   expect(handle.write()).toBe('- one\n\n## two\n\n- three')
 })
 
+test.each([
+  ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],
+])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
+  const handle = await openEditor(markdown)
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{End}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', html)
+  clipboardData.setData('text/plain', '\ntwo\nthree')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(handle.write).toBe(expected)
+})
+
 test('a blank that is chosen for a comment leaves no mark in the text', async () => {
   const nothing = async () => {}
   const comments = { createThread: nothing, reply: nothing, setResolved: nothing }

@@ -40,6 +40,7 @@ import { $placeComposition } from './composition-place.ts'
 import { type BlockType, type DocumentMode, textFormats } from './document-modes.ts'
 import { followNodes } from './follow-nodes.ts'
 import { layoutBeforeSelection, ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
+import { registerPastedContent } from './pasted-content.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
 import { stepPauseMs } from './typing-steps.ts'
@@ -244,6 +245,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
       leaveMode = mergeRegister(
         registerCheckList(editor),
         registerTabKey(editor),
+        registerPastedContent(editor),
         registerMarkdownShortcuts(editor, markdownTransformers),
         editor.registerCommand(
           COMPOSITION_START_COMMAND,
