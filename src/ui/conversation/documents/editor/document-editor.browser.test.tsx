@@ -62,6 +62,7 @@ test('one item of a list becomes a heading, and the others stay a list', async (
 })
 
 test.each([
+  ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
   ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],
 ])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
   const handle = await openEditor(markdown)

@@ -1,12 +1,18 @@
+import { $isCodeNode } from '@lexical/code-core'
 import { $createListItemNode, $createListNode, $isListItemNode, $isListNode } from '@lexical/list'
 import {
+  $addUpdateTag,
   $findMatchingParent,
+  $getSelection,
   $isElementNode,
   $isRangeSelection,
   COMMAND_PRIORITY_LOW,
   type ElementNode,
   type LexicalEditor,
   type LexicalNode,
+  mergeRegister,
+  PASTE_COMMAND,
+  PASTE_TAG,
   SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
 } from 'lexical'
 import { $startOf } from './blocks.ts'
@@ -24,16 +30,32 @@ function $itemsOf(nodes: readonly LexicalNode[]): LexicalNode[] {
 
 /** Fits what was copied elsewhere into the document. */
 export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
-  editor.registerCommand(
-    SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
-    ({ nodes, selection }) => {
-      if (!$isRangeSelection(selection)) return false
-      const list = $findMatchingParent($startOf(selection), $isListItemNode)?.getParent()
-      if (!$isListNode(list) || !$isListItemNode(list.getParent())) return false
-      if (nodes.length < 2 || !nodes.some($isBlock)) return false
-      const items = $itemsOf(nodes)
-      if (items.length > 0) selection.insertNodes([$createListNode(list.getListType()).append(...items)])
-      return true
-    },
-    COMMAND_PRIORITY_LOW,
+  mergeRegister(
+    editor.registerCommand(
+      PASTE_COMMAND,
+      (event) => {
+        const selection = $getSelection()
+        const text = 'clipboardData' in event && event.clipboardData?.getData('text/plain')
+        if (!text || !$isRangeSelection(selection) || !$findMatchingParent($startOf(selection), $isCodeNode))
+          return false
+        event.preventDefault()
+        $addUpdateTag(PASTE_TAG)
+        selection.insertRawText(text)
+        return true
+      },
+      COMMAND_PRIORITY_LOW,
+    ),
+    editor.registerCommand(
+      SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
+      ({ nodes, selection }) => {
+        if (!$isRangeSelection(selection)) return false
+        const list = $findMatchingParent($startOf(selection), $isListItemNode)?.getParent()
+        if (!$isListNode(list) || !$isListItemNode(list.getParent())) return false
+        if (nodes.length < 2 || !nodes.some($isBlock)) return false
+        const items = $itemsOf(nodes)
+        if (items.length > 0) selection.insertNodes([$createListNode(list.getListType()).append(...items)])
+        return true
+      },
+      COMMAND_PRIORITY_LOW,
+    ),
   )
