@@ -61,6 +61,15 @@ test('one item of a list becomes a heading, and the others stay a list', async (
   expect(handle.write()).toBe('- one\n\n## two\n\n- three')
 })
 
+test('what is written after three clicks takes the place of one paragraph', async () => {
+  const handle = await openEditor('one\n\n- two\n- three')
+  await userEvent.tripleClick(page.getByText('one'))
+  await userEvent.keyboard('1')
+  await userEvent.tripleClick(page.getByText('two'))
+  await userEvent.keyboard('2')
+  expect(handle.write()).toBe('1\n\n- 2\n- three')
+})
+
 test.each([
   ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
   ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],

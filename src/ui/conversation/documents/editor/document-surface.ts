@@ -43,6 +43,7 @@ import { layoutBeforeSelection, ownCaret, putNodesInOrder, trustBlocks } from '.
 import { registerPastedContent } from './pasted-content.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
+import { registerTripleClick } from './triple-click.ts'
 import { stepPauseMs } from './typing-steps.ts'
 
 /** What the controls above the text have to know. */
@@ -187,6 +188,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     registerRichText(editor),
     registerHistory(editor, createEmptyHistoryState(), stepPauseMs),
     registerList(editor),
+    registerTripleClick(editor),
     registerNestedElementResolver(
       editor,
       MarkNode,
