@@ -61,6 +61,20 @@ test('one item of a list becomes a heading, and the others stay a list', async (
   expect(handle.write()).toBe('- one\n\n## two\n\n- three')
 })
 
+test.each([
+  [
+    'Tab indents the selected lines of code',
+    '```\none\ntwo\nthree\n```',
+    '{Home}{Shift>}{ArrowDown}{ArrowDown}{/Shift}{Tab}',
+    '```\n\tone\n\ttwo\nthree\n```',
+  ],
+])('%s', async (_, markdown, keys, expected) => {
+  const handle = await openEditor(markdown)
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard(`{End}${keys}`)
+  expect(handle.write()).toBe(expected)
+})
+
 test('what is written after three clicks takes the place of one paragraph', async () => {
   const handle = await openEditor('one\n\n- two\n- three')
   await userEvent.tripleClick(page.getByText('one'))

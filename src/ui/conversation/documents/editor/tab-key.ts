@@ -1,16 +1,38 @@
 import { $isCodeNode } from '@lexical/code-core'
 import { $isListItemNode } from '@lexical/list'
 import {
+  $createTabNode,
   $findMatchingParent,
   $getSelection,
+  $isLineBreakNode,
   $isRangeSelection,
   COMMAND_PRIORITY_LOW,
   INDENT_CONTENT_COMMAND,
   INSERT_TAB_COMMAND,
   KEY_TAB_COMMAND,
   type LexicalEditor,
+  type LexicalNode,
   OUTDENT_CONTENT_COMMAND,
+  type RangeSelection,
 } from 'lexical'
+import { $startOf } from './blocks.ts'
+
+function $lineStart(node: LexicalNode): LexicalNode {
+  const previous = node.getPreviousSibling()
+  return previous && !$isLineBreakNode(previous) ? $lineStart(previous) : node
+}
+
+/** All lines of code that are selected, as the key would otherwise write over them. */
+function $indentLines(selection: RangeSelection): void {
+  const end = selection.isBackward() ? selection.anchor : selection.focus
+  // Of a line at whose start the selection ends, nothing is selected.
+  const isPast = (node: LexicalNode) => end.offset === 0 && node.is(end.getNode())
+  const pieces = selection
+    .getNodes()
+    .filter((node) => !$isLineBreakNode(node) && $isCodeNode(node.getParent()) && !isPast(node))
+  const starts = new Map(pieces.map($lineStart).map((node) => [node.getKey(), node]))
+  for (const start of starts.values()) start.insertBefore($createTabNode())
+}
 
 /** The key nests list items and indents code. Elsewhere it leaves the text, as it does on the rest of the page. */
 export const registerTabKey = (editor: LexicalEditor): (() => void) =>
@@ -19,7 +41,7 @@ export const registerTabKey = (editor: LexicalEditor): (() => void) =>
     (event) => {
       const selection = $getSelection()
       if (!$isRangeSelection(selection)) return false
-      const node = selection.anchor.getNode()
+      const node = $startOf(selection)
       const item = $findMatchingParent(node, $isListItemNode)
       if (event.shiftKey) {
         if (!item || item.getIndent() === 0) return false
@@ -27,8 +49,9 @@ export const registerTabKey = (editor: LexicalEditor): (() => void) =>
       } else if (item) {
         // The first item of a list has none that it could stand under.
         if (item.getPreviousSibling()) editor.dispatchCommand(INDENT_CONTENT_COMMAND, undefined)
-      } else if ($findMatchingParent(node, $isCodeNode)) editor.dispatchCommand(INSERT_TAB_COMMAND, undefined)
-      else return false
+      } else if (!$findMatchingParent(node, $isCodeNode)) return false
+      else if (selection.isCollapsed()) editor.dispatchCommand(INSERT_TAB_COMMAND, undefined)
+      else $indentLines(selection)
       event.preventDefault()
       return true
     },
