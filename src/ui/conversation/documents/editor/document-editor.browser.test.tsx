@@ -87,6 +87,12 @@ test('what is written after three clicks takes the place of one paragraph', asyn
 test.each([
   ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
   ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],
+  [
+    'text, with a quote of two paragraphs',
+    'one',
+    '<p></p><blockquote><p>two</p><p>three</p></blockquote>',
+    'one\n\n> two\n>\n> three',
+  ],
 ])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
   const handle = await openEditor(markdown)
   await userEvent.click(page.getByText('one'))

@@ -1,7 +1,9 @@
 import { $isCodeNode } from '@lexical/code-core'
 import { $createListItemNode, $createListNode, $isListItemNode, $isListNode } from '@lexical/list'
+import { $isQuoteNode } from '@lexical/rich-text'
 import {
   $addUpdateTag,
+  $createLineBreakNode,
   $findMatchingParent,
   $getSelection,
   $isElementNode,
@@ -18,6 +20,23 @@ import {
 import { $startOf } from './blocks.ts'
 
 const $isBlock = (node: LexicalNode | null | undefined): node is ElementNode => $isElementNode(node) && !node.isInline()
+
+/** What stood in blocks of its own stands on lines of its own. */
+const $linesOf = (nodes: readonly LexicalNode[], breaks: number): LexicalNode[] =>
+  nodes.flatMap((node, index) => [
+    ...(index > 0 && ($isBlock(node) || $isBlock(nodes[index - 1]))
+      ? Array.from({ length: breaks }, $createLineBreakNode)
+      : []),
+    ...($isBlock(node) ? $linesOf(node.getChildren(), breaks) : [node]),
+  ])
+
+/** The blocks of a document hold text. Only lists lie in each other. */
+function $flatten(block: LexicalNode): void {
+  if (!$isBlock(block)) return
+  const children = block.getChildren()
+  if ($isListNode(block) || ($isListItemNode(block) && children.some($isListNode))) children.forEach($flatten)
+  else if (children.some($isBlock)) block.splice(0, children.length, $linesOf(children, $isQuoteNode(block) ? 2 : 1))
+}
 
 /** Between the items of a list that lies in another one, only items have a place. */
 function $itemsOf(nodes: readonly LexicalNode[]): LexicalNode[] {
@@ -48,6 +67,7 @@ export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
     editor.registerCommand(
       SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
       ({ nodes, selection }) => {
+        nodes.forEach($flatten)
         if (!$isRangeSelection(selection)) return false
         const list = $findMatchingParent($startOf(selection), $isListItemNode)?.getParent()
         if (!$isListNode(list) || !$isListItemNode(list.getParent())) return false
