@@ -86,6 +86,7 @@ test('what is written after three clicks takes the place of one paragraph', asyn
 
 test.each([
   ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
+  ['a sentence, also the text of a list item', 'one', '<ul><li>two</li></ul>', 'onetwo'],
   ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],
   [
     'text, with a quote of two paragraphs',

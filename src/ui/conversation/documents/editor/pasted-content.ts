@@ -18,6 +18,7 @@ import {
   SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
 } from 'lexical'
 import { $startOf } from './blocks.ts'
+import { $blockOf } from './suggest-changes.ts'
 
 const $isBlock = (node: LexicalNode | null | undefined): node is ElementNode => $isElementNode(node) && !node.isInline()
 
@@ -47,6 +48,13 @@ function $itemsOf(nodes: readonly LexicalNode[]): LexicalNode[] {
   })
 }
 
+/** The toolkit copies the whole text of an item as a list, which would part the sentence that it is put into. */
+function $wordsOf([list, ...more]: readonly LexicalNode[]): readonly LexicalNode[] | null {
+  if (!$isListNode(list) || more.length > 0 || list.getChildrenSize() !== 1) return null
+  const words = (list.getFirstChild() as ElementNode).getChildren()
+  return words.some($isBlock) ? $wordsOf(words) : words
+}
+
 /** Fits what was copied elsewhere into the document. */
 export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
   mergeRegister(
@@ -69,6 +77,11 @@ export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
       ({ nodes, selection }) => {
         nodes.forEach($flatten)
         if (!$isRangeSelection(selection)) return false
+        const words = $wordsOf(nodes)
+        if (words && $blockOf($startOf(selection))?.getTextContent()) {
+          selection.insertNodes([...words])
+          return true
+        }
         const list = $findMatchingParent($startOf(selection), $isListItemNode)?.getParent()
         if (!$isListNode(list) || !$isListItemNode(list.getParent())) return false
         if (nodes.length < 2 || !nodes.some($isBlock)) return false
