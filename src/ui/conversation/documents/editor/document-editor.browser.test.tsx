@@ -94,6 +94,12 @@ test.each([
     '<p></p><blockquote><p>two</p><p>three</p></blockquote>',
     'one\n\n> two\n>\n> three',
   ],
+  [
+    'text, with a table',
+    'one',
+    '<p></p><table><tr><td>two</td><td>three</td></tr><tr><td>4</td><td>5</td></tr></table>',
+    'one\n\n| two | three |\n| --- | --- |\n| 4 | 5 |',
+  ],
 ])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
   const handle = await openEditor(markdown)
   await userEvent.click(page.getByText('one'))
