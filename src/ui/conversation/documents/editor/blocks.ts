@@ -1,9 +1,10 @@
-import { $createCodeNode, $isCodeNode } from '@lexical/code-core'
+import { $createCodeNode, $isCodeNode, type CodeNode } from '@lexical/code-core'
 import { $createLinkNode, $isLinkNode, $toggleLink } from '@lexical/link'
 import { $insertList, $isListItemNode, $isListNode, $removeList, type ListType } from '@lexical/list'
 import { $createHeadingNode, $createQuoteNode, $isHeadingNode, $isQuoteNode } from '@lexical/rich-text'
 import { $setBlocksType } from '@lexical/selection'
 import {
+  $createLineBreakNode,
   $createParagraphNode,
   $createTextNode,
   $getRoot,
@@ -41,6 +42,19 @@ export function $setLink(address: string | null): void {
   selection.insertNodes([$createLinkNode(address).append($createTextNode(address))])
 }
 
+/** Lines that become code together are one code. */
+function $joinCode(codes: readonly CodeNode[]): void {
+  const keys = new Set(codes.map((code) => code.getKey()))
+  const isPart = (node: LexicalNode | null): node is CodeNode => node !== null && keys.has(node.getKey())
+  for (const first of codes) {
+    if (!first.isAttached() || isPart(first.getPreviousSibling())) continue
+    for (let next = first.getNextSibling(); isPart(next); next = first.getNextSibling()) {
+      first.append($createLineBreakNode(), ...next.getChildren())
+      next.remove()
+    }
+  }
+}
+
 const listTypes: ReadonlySet<BlockType> = new Set<BlockType>(['bullet', 'number', 'check'])
 
 export function $setBlock(block: BlockType): void {
@@ -51,9 +65,11 @@ export function $setBlock(block: BlockType): void {
     else $insertList(block as ListType)
     return
   }
+  const codes: CodeNode[] = []
   $setBlocksType(selection, () => {
     if (block === 'quote') return $createQuoteNode()
-    if (block === 'code') return $createCodeNode()
+    if (block === 'code') return codes[codes.push($createCodeNode()) - 1]!
     return block === 'paragraph' ? $createParagraphNode() : $createHeadingNode(block as 'h1' | 'h2' | 'h3')
   })
+  $joinCode(codes)
 }

@@ -84,6 +84,15 @@ test('what is written after three clicks takes the place of one paragraph', asyn
   expect(handle.write()).toBe('1\n\n- 2\n- three')
 })
 
+test('paragraphs that become code together are one code', async () => {
+  const handle = await openEditor('one\n\ntwo')
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await userEvent.click(page.getByRole('button', { name: /^Text style/ }))
+  await userEvent.click(page.getByRole('menuitemradio', { name: 'Code block' }))
+  expect(handle.write()).toBe('```\none\ntwo\n```')
+})
+
 test.each([
   ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
   ['a sentence, also the text of a list item', 'one', '<ul><li>two</li></ul>', 'onetwo'],
