@@ -68,6 +68,13 @@ test.each([
     '{Home}{Shift>}{ArrowDown}{ArrowDown}{/Shift}{Tab}',
     '```\n\tone\n\ttwo\nthree\n```',
   ],
+  ['a heading keeps what is written after a line break', '# one', '{Shift>}{Enter}{/Shift}two', '# one two'],
+  [
+    'a list keeps what is written after an empty line',
+    '- one\n- three',
+    '{Shift>}{Enter}{Enter}{/Shift}two',
+    '- one\ntwo\n- three',
+  ],
 ])('%s', async (_, markdown, keys, expected) => {
   const handle = await openEditor(markdown)
   await userEvent.click(page.getByText('one'))

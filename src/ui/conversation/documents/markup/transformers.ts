@@ -20,6 +20,7 @@ import {
   type Transformer,
   UNORDERED_LIST,
 } from '@lexical/markdown'
+import { $isHeadingNode } from '@lexical/rich-text'
 import { $isLineBreakNode, $isParagraphNode, $isTextNode, type LexicalNode } from 'lexical'
 import { heldLineBreak } from './scan-markup.ts'
 import { $isSuggestionNode, cleanAuthor } from './suggestion-node.ts'
@@ -119,4 +120,18 @@ const plainText = written((node) => {
   )
 })
 
-export const writingTransformers: Transformer[] = [commentMark, suggestion, ...markdownTransformers, plainText]
+/** A heading has one line, and an empty one would end the item of a list. */
+const lineBreak = written((node) => {
+  if (!$isLineBreakNode(node)) return null
+  const [previous, parent] = [node.getPreviousSibling(), node.getParent()]
+  if ($isHeadingNode(parent)) return ' '
+  return $isListItemNode(parent) && (previous === null || $isLineBreakNode(previous)) ? '' : null
+})
+
+export const writingTransformers: Transformer[] = [
+  commentMark,
+  suggestion,
+  ...markdownTransformers,
+  lineBreak,
+  plainText,
+]
