@@ -75,6 +75,12 @@ test.each([
     '{Shift>}{Enter}{Enter}{/Shift}two',
     '- one\ntwo\n- three',
   ],
+  [
+    'a numbered list goes on counting behind a text',
+    '1. one\n2. three',
+    '{Enter}{Enter}two',
+    '1. one\n\ntwo\n\n2. three',
+  ],
 ])('%s', async (_, markdown, keys, expected) => {
   const handle = await openEditor(markdown)
   await userEvent.click(page.getByText('one'))

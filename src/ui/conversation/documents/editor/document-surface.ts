@@ -189,7 +189,8 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
   const stop = mergeRegister(
     registerRichText(editor),
     registerHistory(editor, createEmptyHistoryState(), stepPauseMs),
-    registerList(editor),
+    // Behind a text that parts a list, its numbers go on.
+    registerList(editor, { restoreNumbering: true }),
     registerTripleClick(editor),
     registerNestedElementResolver(
       editor,
