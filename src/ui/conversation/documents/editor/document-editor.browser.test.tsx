@@ -75,6 +75,7 @@ test.each([
     '{Shift>}{Enter}{Enter}{/Shift}two',
     '- one\ntwo\n- three',
   ],
+  ['a checklist can be written as Markdown', 'one', '{Enter}- [[x] two{Enter}three', 'one\n\n- [x] two\n- [ ] three'],
   [
     'a numbered list goes on counting behind a text',
     '1. one\n2. three',

@@ -45,6 +45,7 @@ import { tableImport } from './pasted-table.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
 import { registerTripleClick } from './triple-click.ts'
+import { typedChecklist } from './typed-checklist.ts'
 import { stepPauseMs } from './typing-steps.ts'
 
 /** What the controls above the text have to know. */
@@ -251,7 +252,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
         registerCheckList(editor),
         registerTabKey(editor),
         registerPastedContent(editor),
-        registerMarkdownShortcuts(editor, markdownTransformers),
+        registerMarkdownShortcuts(editor, [typedChecklist, ...markdownTransformers]),
         editor.registerCommand(
           COMPOSITION_START_COMMAND,
           () => {
