@@ -109,6 +109,7 @@ test('paragraphs that become code together are one code', async () => {
 
 test.each([
   ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
+  ['text, with its emoji', 'one', '! <img alt="🎉"> two', 'one! 🎉 two'],
   ['a sentence, also the text of a list item', 'one', '<ul><li>two</li></ul>', 'onetwo'],
   ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],
   [
@@ -120,8 +121,8 @@ test.each([
   [
     'text, with a table',
     'one',
-    '<p></p><table><tr><td>two</td><td>three</td></tr><tr><td>4</td><td>5</td></tr></table>',
-    'one\n\n| two | three |\n| --- | --- |\n| 4 | 5 |',
+    '<p></p><table><tr><td>two</td><td>three<br>four</td></tr><tr><td>4</td><td>5</td></tr></table>',
+    'one\n\n| two | three four |\n| --- | --- |\n| 4 | 5 |',
   ],
 ])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
   const handle = await openEditor(markdown)

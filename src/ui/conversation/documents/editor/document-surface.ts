@@ -41,7 +41,6 @@ import { type BlockType, type DocumentMode, textFormats } from './document-modes
 import { followNodes } from './follow-nodes.ts'
 import { layoutBeforeSelection, ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
 import { registerPastedContent } from './pasted-content.ts'
-import { tableImport } from './pasted-table.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
 import { registerTripleClick } from './triple-click.ts'
@@ -119,7 +118,6 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     nodes: documentNodes,
     theme,
     dom: layoutBeforeSelection,
-    html: { import: tableImport },
     editable: false,
     onError(error) {
       throw error

@@ -1,3 +1,4 @@
+import { $insertDataTransferForRichText } from '@lexical/clipboard'
 import { $isCodeNode } from '@lexical/code-core'
 import { $createListItemNode, $createListNode, $isListItemNode, $isListNode } from '@lexical/list'
 import { $isQuoteNode } from '@lexical/rich-text'
@@ -18,6 +19,7 @@ import {
   SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
 } from 'lexical'
 import { $startOf } from './blocks.ts'
+import { tidyHtml } from './pasted-html.ts'
 import { $blockOf } from './suggest-changes.ts'
 
 const $isBlock = (node: LexicalNode | null | undefined): node is ElementNode => $isElementNode(node) && !node.isInline()
@@ -62,12 +64,17 @@ export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
       PASTE_COMMAND,
       (event) => {
         const selection = $getSelection()
-        const text = 'clipboardData' in event && event.clipboardData?.getData('text/plain')
-        if (!text || !$isRangeSelection(selection) || !$findMatchingParent($startOf(selection), $isCodeNode))
-          return false
-        event.preventDefault()
+        const data = 'clipboardData' in event && event.clipboardData
+        if (!data || !$isRangeSelection(selection)) return false
+        const [text, html] = [data.getData('text/plain'), data.getData('text/html')]
+        if (text && $findMatchingParent($startOf(selection), $isCodeNode)) selection.insertRawText(text)
+        else if (/<(?:img|table)\b/i.test(html)) {
+          const tidied = new DataTransfer()
+          tidied.setData('text/html', tidyHtml(html))
+          $insertDataTransferForRichText(tidied, selection)
+        } else return false
         $addUpdateTag(PASTE_TAG)
-        selection.insertRawText(text)
+        event.preventDefault()
         return true
       },
       COMMAND_PRIORITY_LOW,

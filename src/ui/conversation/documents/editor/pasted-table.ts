@@ -1,31 +1,26 @@
-import {
-  $createParagraphNode,
-  $generateNodesFromRawText,
-  type DOMConversionMap,
-  type DOMConversionOutput,
-} from 'lexical'
-
 /** Some tables only arrange a page. They hold more than words. */
 const isOfWords = (table: HTMLTableElement) =>
   (table.rows[0]?.cells.length ?? 0) > 1 && !table.querySelector('table, ul, ol, pre, blockquote, h1, h2, h3, p + p')
 
-function $convertTable(table: HTMLTableElement): DOMConversionOutput {
+/** A document shows its tables as Markdown writes them. */
+function linesOf(table: HTMLTableElement): HTMLElement {
+  for (const lineEnd of table.querySelectorAll('br, div')) lineEnd.after(' ')
   const rows = Array.from(table.rows, (row) =>
     Array.from(row.cells, (cell) => cell.textContent.replaceAll(/\s+/g, ' ').trim()),
   )
-  rows.splice(
-    1,
-    0,
-    rows[0]!.map(() => '---'),
-  )
-  const text = rows.map((cells) => `| ${cells.join(' | ')} |`).join('\n')
-  return { node: $createParagraphNode().append(...$generateNodesFromRawText(text)), after: () => [] }
+  const lines = document.createElement('p')
+  for (const cells of [rows[0]!, rows[0]!.map(() => '---'), ...rows.slice(1)])
+    lines.append(`| ${cells.join(' | ')} |`, document.createElement('br'))
+  return lines
 }
 
-/** A document shows its tables as Markdown writes them, and so also those that are pasted. */
-export const tableImport: DOMConversionMap = {
-  table: (element) =>
-    isOfWords(element as HTMLTableElement)
-      ? { conversion: (table) => $convertTable(table as HTMLTableElement), priority: 1 }
-      : null,
+/** Makes text of what the toolkit would drop: tables, and the emoji that many pages write as pictures. */
+export function tidyHtml(html: string): string {
+  const { documentElement } = new DOMParser().parseFromString(html, 'text/html')
+  for (const table of documentElement.querySelectorAll('table')) if (isOfWords(table)) table.replaceWith(linesOf(table))
+  // Also the other pictures go, as the blanks on both sides would go with them.
+  for (const picture of documentElement.querySelectorAll('img'))
+    picture.replaceWith(/^\p{RGI_Emoji}$/v.test(picture.alt) ? picture.alt : '')
+  documentElement.normalize()
+  return documentElement.outerHTML
 }
