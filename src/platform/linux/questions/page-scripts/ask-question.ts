@@ -36,8 +36,8 @@ export function askQuestion(question: WrittenQuestion): Promise<number> {
   else {
     const tags = { frame: 'span', said: 'b', hidden: 'mark' } as const
     const text = element('pre', ...command.map((part) => element(tags[part.kind], part.text)), end)
+    // A name of its own would be read out in place of the command.
     text.tabIndex = 0
-    text.ariaLabel = 'Command'
     content.append(text)
   }
   if (note !== undefined) content.append(element('small', note))
