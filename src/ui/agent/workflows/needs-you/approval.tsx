@@ -9,12 +9,14 @@ import { SentLine } from './sent-line.tsx'
 export interface RunApprovalControlsProps {
   run: WorkflowRun
   pause: RunPause
+  /** The element that says what is decided, which is read out with the buttons. */
+  promptId: string | undefined
   error: string | null
   onDecide: (decision: Decision) => void
 }
 
 /** For one pause of a run. Whoever shows them keys them by it. */
-export function RunApprovalControls({ run, pause, error, onDecide }: RunApprovalControlsProps) {
+export function RunApprovalControls({ run, pause, promptId, error, onDecide }: RunApprovalControlsProps) {
   const { decision, outcome } = pause
   if (outcome === 'elsewhere')
     return <SentLine icon={CircleAlert}>This was decided meanwhile · {runStatusBadge(run).label}</SentLine>
@@ -31,10 +33,22 @@ export function RunApprovalControls({ run, pause, error, onDecide }: RunApproval
     <div className="flex flex-col gap-2">
       <FailureLine text={error} />
       <div className="flex justify-end gap-2">
-        <Button variant="outline" disabled={isSending} focusableWhenDisabled onClick={() => onDecide('decline')}>
+        <Button
+          variant="outline"
+          disabled={isSending}
+          focusableWhenDisabled
+          aria-describedby={promptId}
+          onClick={() => onDecide('decline')}
+        >
           {decision === 'decline' ? 'Declining…' : 'Decline'}
         </Button>
-        <Button variant="primary" disabled={isSending} focusableWhenDisabled onClick={() => onDecide('approve')}>
+        <Button
+          variant="primary"
+          disabled={isSending}
+          focusableWhenDisabled
+          aria-describedby={promptId}
+          onClick={() => onDecide('approve')}
+        >
           {decision === 'approve' ? 'Approving…' : 'Approve'}
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { formatShortAge } from '#ui/base/common/times.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
@@ -144,7 +144,7 @@ export function NeedsYouCard(props: NeedsYouCardProps) {
           <div className="flex items-center justify-end gap-2">
             {isSingle && only && (
               <AnswerInput
-                label="Your answer"
+                label={`Your answer to ${only.question}`}
                 placeholder={`Reply to ${source}…`}
                 value={valueOf(values, only).typed}
                 onChange={(text) => setValues(withTyped(values, only, text))}
@@ -196,10 +196,17 @@ function QuestionField(props: QuestionFieldProps) {
   const { question, isSingle, canAnswer, disabled, values, onChange, onAnswer, children } = props
   const { chosen, typed } = valueOf(values, question)
   const isAnsweredAtOnce = isSingle && !question.multiSelect
+  const questionId = useId()
   return (
     <div className="flex flex-col gap-2">
       <div>
-        <Text as="p" size={isSingle ? 'body' : 'md'} breakWords className="text-pretty whitespace-pre-wrap">
+        <Text
+          id={questionId}
+          as="p"
+          size={isSingle ? 'body' : 'md'}
+          breakWords
+          className="text-pretty whitespace-pre-wrap"
+        >
           {question.question}
         </Text>
         {children}
@@ -217,6 +224,7 @@ function QuestionField(props: QuestionFieldProps) {
                 multiline
                 disabled={disabled}
                 aria-pressed={isAnsweredAtOnce ? undefined : isChosen}
+                aria-describedby={questionId}
                 onClick={() => (isAnsweredAtOnce ? onAnswer(value) : onChange(withOption(values, question, value)))}
               >
                 {label}

@@ -37,7 +37,7 @@ test('an answer to a run outlives the folded card, and what became of it stays t
   await expect.element(line).toHaveTextContent('Sent. The step is running again with your answer.')
 })
 
-test('a double click approves no pause that nobody has read', async () => {
+test('the question is read out with the way to approve it, and a double click approves none that nobody has read', async () => {
   const pauseAt = (resume_count: number) =>
     run({
       status: 'needs_approval',
@@ -55,6 +55,7 @@ test('a double click approves no pause that nobody has read', async () => {
   const access = { api, call: { organizationId: 'org', agentId: 'agent' } }
   render(<WorkflowRunDetails access={access} run={pauseAt(0)} now={0} />)
   const approve = page.getByRole('button', { name: 'Approve' })
+  await expect.element(approve).toHaveAccessibleDescription('Pause 0')
   await approve.dblClick()
   await expect.element(page.getByText('Pause 1')).toBeVisible()
   expect(approved).toEqual([0])

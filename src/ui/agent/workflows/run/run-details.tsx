@@ -2,6 +2,7 @@ import {
   type ReactNode,
   type RefObject,
   useEffect,
+  useId,
   useLayoutEffect,
   useRef,
   useState,
@@ -126,15 +127,17 @@ function Pause({ details, state }: Omit<PartProps, 'access'>) {
   const { run } = state
   const pause = shownPause(state)
   const { checkpoint } = run
+  const promptId = useId()
   if (!checkpoint && !pause) return null
   return (
     <div className="flex flex-col gap-3 pt-3">
-      {checkpoint && <CheckpointText checkpoint={checkpoint} />}
+      {checkpoint && <CheckpointText checkpoint={checkpoint} promptId={promptId} />}
       {pause && (
         <RunApprovalControls
           key={pause.resumeCount}
           run={run}
           pause={pause}
+          promptId={checkpoint ? promptId : undefined}
           error={state.decisionError}
           onDecide={(decision) => void details.decide(pause, decision)}
         />
@@ -143,10 +146,16 @@ function Pause({ details, state }: Omit<PartProps, 'access'>) {
   )
 }
 
-function CheckpointText({ checkpoint: { prompt, preview } }: { checkpoint: RunCheckpoint }) {
+function CheckpointText({
+  checkpoint: { prompt, preview },
+  promptId,
+}: {
+  checkpoint: RunCheckpoint
+  promptId: string
+}) {
   return (
     <>
-      <Text as="p" size="body" weight="semibold" breakWords className="whitespace-pre-wrap">
+      <Text id={promptId} as="p" size="body" weight="semibold" breakWords className="whitespace-pre-wrap">
         {prompt}
       </Text>
       {preview && (
