@@ -125,8 +125,8 @@ function ModelButton({ row, isSelected, isPending, disabled, onPick }: ModelButt
       disabled={disabled}
       onClick={onPick}
       className={mergeClassNames(
-        'flex min-h-control-md w-full shrink-0 cursor-pointer items-center gap-2.5 rounded-md px-2 text-start outline-none hovered:bg-fg/5 focus-visible:bg-fg/5 disabled:cursor-not-allowed disabled:opacity-50',
-        isSelected && 'bg-selected hovered:bg-selected focus-visible:bg-selected',
+        'flex min-h-control-md w-full shrink-0 cursor-pointer items-center gap-2.5 rounded-md px-2 text-start hovered:bg-fg/5 focus-visible:-outline-offset-2 disabled:cursor-not-allowed disabled:opacity-50',
+        isSelected && 'bg-selected hovered:bg-selected',
       )}
     >
       <ModelMakerLogo maker={row.maker} size={16} />
