@@ -225,7 +225,13 @@ function BrokenConnectionRow({ connection, isBusy, onContinue, onCancel, onManag
         <CancelSignInButton connection={connection} isBusy={isBusy} onCancel={onCancel} />
       )}
       {!isOpenSignIn && canManageConnection(connection) && onManage && (
-        <Button variant="outline" size="compact" disabled={isBusy} onClick={onFirstClick(onManage)}>
+        <Button
+          variant="outline"
+          size="compact"
+          disabled={isBusy}
+          aria-label={`${manageConnectionLabel(connection)}: ${name}`}
+          onClick={onFirstClick(onManage)}
+        >
           {manageConnectionLabel(connection)}
         </Button>
       )}
