@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import { firstGraphemes } from '#shared/graphemes.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
@@ -23,6 +23,7 @@ export interface SuggestionCardProps {
 export function SuggestionCard({ suggestion, onSettle }: SuggestionCardProps) {
   const inserted = <ins>{shortQuote(suggestion.inserted)}</ins>
   const deleted = <del>{shortQuote(suggestion.deleted)}</del>
+  const changeId = useId()
   return (
     <>
       <div className="flex min-h-6 items-center gap-2">
@@ -32,12 +33,24 @@ export function SuggestionCard({ suggestion, onSettle }: SuggestionCardProps) {
         </Text>
         {onSettle && (
           <>
-            <IconButton icon={X} label="Reject suggestion" size="compact-xs" onClick={() => onSettle(false)} />
-            <IconButton icon={Check} label="Accept suggestion" size="compact-xs" onClick={() => onSettle(true)} />
+            <IconButton
+              icon={X}
+              label="Reject suggestion"
+              aria-describedby={changeId}
+              size="compact-xs"
+              onClick={() => onSettle(false)}
+            />
+            <IconButton
+              icon={Check}
+              label="Accept suggestion"
+              aria-describedby={changeId}
+              size="compact-xs"
+              onClick={() => onSettle(true)}
+            />
           </>
         )}
       </div>
-      <p className="ps-7 wrap-anywhere">
+      <p id={changeId} className="ps-7 wrap-anywhere">
         {suggestion.kind === 'replace' ? (
           <>
             Replace {deleted} with {inserted}
@@ -207,6 +220,7 @@ export function ThreadCard({ thread, isActive, agentMark, keptBy, onReply, onRes
           variant="quiet"
           size="compact-xs"
           icon={CheckCircle2}
+          aria-label={`Resolve thread on “${shortQuote(thread.quote)}”`}
           disabled={pending}
           onClick={() => void run(onResolve, 'The thread was not resolved. Try again.')}
           className="-ms-1.5 self-start"

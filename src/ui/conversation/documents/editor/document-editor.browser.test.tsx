@@ -184,9 +184,11 @@ test('Tab and a space in the text settle no suggestion', async () => {
   expect(handle.write()).toBe(suggested)
 })
 
-test('a double click on Accept leaves the next suggestion, which moves up, to be read', async () => {
+test('Accept says what it accepts, and a double click on it leaves the next suggestion, which moves up, to be read', async () => {
   const handle = await openEditor('{++one++}{>>@Ines<<} {++two++}{>>@Ines<<} {++three++}{>>@Ines<<}')
-  await userEvent.dblClick(page.getByRole('button', { name: 'Accept suggestion' }).first(), { delay: 150 })
+  const accept = page.getByRole('button', { name: 'Accept suggestion' }).first()
+  await expect.element(accept).toHaveAccessibleDescription('Add one')
+  await userEvent.dblClick(accept, { delay: 150 })
   await expect.element(page.getByText('2 suggestions')).toBeVisible()
   expect(handle.write()).toBe('one {++two++}{>>@Ines<<} {++three++}{>>@Ines<<}')
 })

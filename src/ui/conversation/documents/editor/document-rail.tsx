@@ -148,6 +148,7 @@ const Card = memo(function Card({ id, suggestion, thread, draft, isActive, class
   const settle = useCallback((isAccepted: boolean) => surface.settle(isAccepted, id), [surface, id])
   return (
     <article
+      aria-label={thread && `Comments on “${shortQuote(thread.quote)}”`}
       data-card={className ? id : undefined}
       data-active={isActive || undefined}
       // Not before the button is up again: an active card grows, and its buttons would move away under the pointer.
