@@ -29,6 +29,7 @@ export interface HeldMessagesProps {
 
 export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, onLoadMore }: HeldMessagesProps) {
   const isBlocked = disabled || isUnsaved
+  const listId = useId()
   return (
     <Group title="Held messages">
       {isUnsaved && (
@@ -41,23 +42,26 @@ export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, on
           No messages awaiting approval.
         </Text>
       )}
-      {policy.held.map(({ id, sender, text }) => (
+      {policy.held.map(({ id, sender, text }, place) => (
         <Surface as="article" key={id} tone="card" radius="xl" className="flex flex-col gap-2 p-3">
-          <Text as="p" tone="muted" breakWords>
-            From{' '}
-            <Text weight="medium" breakWords>
-              {sender || 'Unknown sender'}
+          <div id={`${listId}-${place}`} className="contents">
+            <Text as="p" tone="muted" breakWords>
+              From{' '}
+              <Text weight="medium" breakWords>
+                {sender || 'Unknown sender'}
+              </Text>
             </Text>
-          </Text>
-          <p className="leading-copy wrap-anywhere whitespace-pre-wrap">
-            {text ?? 'Read the original message in Relay before approving.'}
-          </p>
+            <p className="leading-copy wrap-anywhere whitespace-pre-wrap">
+              {text ?? 'Read the original message in Relay before approving.'}
+            </p>
+          </div>
           <div className="flex flex-wrap justify-end gap-2">
             <Button
               variant="ghost"
               size="compact"
               disabled={isBlocked}
               focusableWhenDisabled
+              aria-describedby={`${listId}-${place}`}
               onClick={() => onDecide(id, 'dismiss')}
             >
               Dismiss message
@@ -67,6 +71,7 @@ export function HeldMessages({ policy, isUnsaved, isBusy, disabled, onDecide, on
               size="compact"
               disabled={isBlocked}
               focusableWhenDisabled
+              aria-describedby={`${listId}-${place}`}
               onClick={() => onDecide(id, 'approve')}
             >
               Approve message
