@@ -76,7 +76,13 @@ function LocalRoutinesSection({ client, keptBy, conversation, conversations }: L
     return (
       routine && (
         <div className="flex shrink-0">
-          <Button variant="ghost" size="compact-xs" disabled={pending} onClick={() => setEdited(routine)}>
+          <Button
+            variant="ghost"
+            size="compact-xs"
+            aria-label={`Edit routine ${routine.text}`}
+            disabled={pending}
+            onClick={() => setEdited(routine)}
+          >
             Edit
           </Button>
           <Button

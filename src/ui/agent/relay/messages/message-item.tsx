@@ -63,7 +63,13 @@ function RelayAttachmentRow({ attachment: { file_id, filename, size_bytes } }: {
           <FileName name={filename} />
           <span className="shrink-0">· {size_bytes.toLocaleString('en-US')} bytes</span>
         </Text>
-        <Button variant="outline" size="compact" busy={pending} onClick={() => void download()}>
+        <Button
+          variant="outline"
+          size="compact"
+          aria-label={`Download ${readableFileName(filename)}`}
+          busy={pending}
+          onClick={() => void download()}
+        >
           {pending ? 'Downloading…' : 'Download'}
         </Button>
       </div>
