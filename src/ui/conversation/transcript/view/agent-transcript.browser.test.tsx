@@ -103,7 +103,7 @@ test('a streaming text grows without a render of the transcript around it', asyn
   await expect.poll(lastText).toContain('One, two and three')
 })
 
-test('those who listen hear the question or the beginning of an answer, and nothing when there is none', () => {
+test('those who listen hear the question or the beginning of an answer, nothing when there is none, and that a message waits', () => {
   const past = history(0, 2)
   const { update, spoken } = show(past)
   const sent: PresentedMessage = { id: 'optimistic:a', role: 'user', text: 'And now?' }
@@ -129,6 +129,8 @@ test('those who listen hear the question or the beginning of an answer, and noth
   expect(hear([answer('It is ready.', { ...question, summary: 'When should it go out?' })])).toBe(
     'Juniper asks: When should it go out?',
   )
+  update([...past, { ...sent, delivery: 'waiting' }], { active: false })
+  expect(spoken()).toBe('Waiting to send')
 })
 
 test.each([0, 40, 70, 100, 300])(

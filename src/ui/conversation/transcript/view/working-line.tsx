@@ -50,7 +50,10 @@ export function WorkingLine({
   )
 }
 
-/** For those who listen: one sentence when the answer is there, not every word on its way. */
+/**
+ * For those who listen: one sentence when the answer is there, not every word on its way, or that the message has not
+ * left yet.
+ */
 export function EndOfWork({
   isWorking,
   last,
@@ -76,5 +79,5 @@ export function EndOfWork({
     if (isAwaited) setIsAwaited(false)
     if (answer?.id !== knownId) setKnownId(answer?.id)
   }
-  return <VisuallyHidden role="status">{spoken}</VisuallyHidden>
+  return <VisuallyHidden role="status">{last?.delivery === 'waiting' ? 'Waiting to send' : spoken}</VisuallyHidden>
 }
