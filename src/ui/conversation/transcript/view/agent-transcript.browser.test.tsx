@@ -129,6 +129,10 @@ test('those who listen hear the question or the beginning of an answer, nothing 
   expect(hear([answer('It is ready.', { ...question, summary: 'When should it go out?' })])).toBe(
     'Juniper asks: When should it go out?',
   )
+  update([...past, sent], { active: true })
+  update([...past, sent], { active: false })
+  update([...past, sent, answer('Late')], { active: false })
+  expect(spoken()).toBe('Juniper: Late')
   update([...past, { ...sent, delivery: 'waiting' }], { active: false })
   expect(spoken()).toBe('Waiting to send')
 })

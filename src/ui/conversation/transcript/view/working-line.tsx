@@ -73,11 +73,12 @@ export function EndOfWork({
   if (isWorking) {
     if (!isAwaited) setIsAwaited(true)
     if (spoken) setSpoken('')
-  } else if (!answer?.streaming) {
-    // Work that ended without an answer, such as a message that was refused, leaves an older one at the end.
-    if (isAwaited && answer && answer.id !== knownId) setSpoken(spokenAnswer(name, answer, noticeOf?.(answer)))
+  } else if (answer && !answer.streaming) {
+    // The work may end a moment before its answer is there. Without one, such as when the message was refused, an older
+    // one stands at the end.
+    if (isAwaited && answer.id !== knownId) setSpoken(spokenAnswer(name, answer, noticeOf?.(answer)))
     if (isAwaited) setIsAwaited(false)
-    if (answer?.id !== knownId) setKnownId(answer?.id)
+    if (answer.id !== knownId) setKnownId(answer.id)
   }
   return <VisuallyHidden role="status">{last?.delivery === 'waiting' ? 'Waiting to send' : spoken}</VisuallyHidden>
 }
