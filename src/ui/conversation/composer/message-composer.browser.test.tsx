@@ -145,6 +145,8 @@ test('what is written on before the agents are found stands behind the first, or
   await userEvent.click(field())
   await userEvent.keyboard('@led{Enter}nox{Backspace}w ')
   expect(owner.text()).toBe('@led now ')
+  // Longer than an Enter waits that nobody writes on.
+  await new Promise((resolve) => setTimeout(resolve, 1100))
   search.resolve()
   await expect.poll(() => owner.text()).toBe('@ledger now ')
   expect(chips()).toEqual(['Ledger'])
@@ -248,8 +250,9 @@ test('a search that does not end holds no message back', async () => {
   await userEvent.keyboard('Over @noon{Enter}')
   expect(owner.onSubmit).not.toHaveBeenCalled()
   await expect.poll(() => owner.onSubmit.mock.calls, { timeout: 3000 }).toEqual([['Over @noon']])
-  await userEvent.keyboard('{Enter}{Enter}')
-  await expect.poll(() => owner.onSubmit.mock.calls.length, { timeout: 3000 }).toBe(2)
+  // Nor does it wait again.
+  await userEvent.keyboard('{Enter}')
+  expect(owner.onSubmit).toHaveBeenCalledTimes(2)
 })
 
 test('late echoes of older texts leave what is typed since alone', async () => {

@@ -25,10 +25,13 @@ export function $findTrigger(rules: TriggerRules): TriggerPlace | null {
   return trigger && trigger.start >= offset ? { node, trigger, offset } : null
 }
 
-/** Puts the chosen suggestion in place of the trigger, and the caret behind the blank that follows. */
-export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: TriggerPrefix, rules: TriggerRules): void {
+/**
+ * Puts the chosen suggestion in place of the trigger at the caret, and the caret behind the blank that follows. False
+ * where there is none.
+ */
+export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: TriggerPrefix, rules: TriggerRules): boolean {
   const place = $findTrigger(rules)
-  if (place?.trigger.prefix !== prefix) return
+  if (place?.trigger.prefix !== prefix) return false
   const { node, trigger, offset } = place
   const start = trigger.start - offset
   const [first, second] = node.splitText(start, trigger.end - offset)
@@ -45,6 +48,7 @@ export function $insertSuggestion(suggestion: ComposerSuggestion, prefix: Trigge
     inserted.insertAfter(blank)
     blank.select(1, 1)
   }
+  return true
 }
 
 /** Writes a name out, so that it becomes a chip, while the caret is elsewhere. One that has changed stays as it is. */

@@ -32,7 +32,7 @@ const menuKeys = [
   KEY_TAB_COMMAND,
 ] as LexicalCommand<KeyboardEvent | null>[]
 
-/** How long an early Enter waits for the suggestions. After that, the text is meant as it stands. */
+/** How long an early Enter holds back a message that nobody writes on. */
 const longestEnterWait = 1000
 
 /** Whether the key writes something, if only through an input method. */
@@ -46,8 +46,8 @@ interface EarlyEnter {
   readonly name: MentionTrigger
   /** Where it was pressed last. */
   readonly caret: number | null
-  /** The first press there chooses the agent, and the second one sends the message. */
-  readonly isTwice: boolean
+  /** The first one chooses the agent, and the next one sends the message. */
+  readonly sends: boolean
 }
 
 const isSame = (a: OpenTrigger | null, b: OpenTrigger | null) =>
@@ -130,29 +130,22 @@ export function useMenuKeys({
   const $isWaiting = () => earlyRef.current?.caret === $caretPlace()
 
   // Whoever types fast has pressed Enter before the list was there. Now it is clear what that means.
-  const enterAgain = useEffectEvent(() => {
+  const settleEnter = useEffectEvent((isTimeUp = false) => {
     const early = earlyRef.current
-    // An input method would lose its place.
-    if (!early || editor.isComposing()) return
-    const suggestion = suggestions[activeIndex]
     const isWaiting = editor.read('latest', $isWaiting)
-    const isAtName = editor.read('latest', () => $findTrigger(rules)) !== null
-    if (!isAtName) {
-      const complete = () => suggestion && $completeName(early.name, suggestion)
-      editor.update(complete, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
-      close()
+    const isUnclear = isTimeUp ? !isWaiting : search === 'loading'
+    // An input method would lose its place.
+    if (!early || isUnclear || editor.isComposing()) return
+    close()
+    const suggestion = suggestions[activeIndex]
+    const $take = () => {
+      if (suggestion && !$insertSuggestion(suggestion, early.name.prefix, rules)) $completeName(early.name, suggestion)
     }
-    const press = () => {
+    editor.update($take, { discrete: true, tag: SKIP_SELECTION_FOCUS_TAG })
+    if (isWaiting && (early.sends || !suggestion)) {
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
       editor.getRootElement()?.dispatchEvent(enter)
     }
-    if (isWaiting) press()
-    if (isWaiting && early.isTwice && isAtName && suggestion) setTimeout(press)
-    earlyRef.current = null
-  })
-
-  const onFound = useEffectEvent(() => {
-    if (search !== 'loading') enterAgain()
   })
 
   /** What follows an Enter that waits is another word. */
@@ -168,15 +161,11 @@ export function useMenuKeys({
     if (event.key === 'Escape') close()
     else if (!active) {
       const name = earlyRef.current?.name ?? place?.trigger
-      const isTwice = $isWaiting()
       // The one that we press waits no more.
-      const waits = event.key === 'Enter' && search === 'loading' && event.isTrusted
-      earlyRef.current = waits && name ? { name, caret: $caretPlace(), isTwice } : null
-      if (!earlyRef.current) return false
-      if (!isTwice) {
-        clearTimeout(enterTimer.current)
-        enterTimer.current = setTimeout(() => enterAgain(), longestEnterWait)
-      }
+      if (!name || event.key !== 'Enter' || search !== 'loading' || !event.isTrusted) return false
+      earlyRef.current = { name, caret: $caretPlace(), sends: earlyRef.current !== null }
+      clearTimeout(enterTimer.current)
+      enterTimer.current = setTimeout(() => settleEnter(true), longestEnterWait)
     } else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
@@ -185,7 +174,7 @@ export function useMenuKeys({
     return true
   })
 
-  useEffect(() => onFound(), [search])
+  useEffect(() => settleEnter(), [search])
   useEffect(() => () => clearTimeout(enterTimer.current), [])
 
   const isOpen = open !== null
@@ -195,7 +184,7 @@ export function useMenuKeys({
       editor.registerCommand(
         COMPOSITION_END_COMMAND,
         () => {
-          setTimeout(() => onFound())
+          setTimeout(() => settleEnter())
           return false
         },
         COMMAND_PRIORITY_LOW,
