@@ -108,24 +108,32 @@ test('text that cannot be saved stays, until it is saved or given up', async () 
   await page.getByText('Close without saving?').waitFor()
   await page.getByRole('button', { name: 'Keep editing' }).click()
 
+  house.service.faults.clear()
+  await page.keyboard.press('Control+s')
+  await eventually(() => expect(documentOf(house).draft?.content).toContain('Unsaved'))
+  await page.getByRole('alert').filter({ hasText: 'Out of order.' }).waitFor({ state: 'detached' })
+
+  // From here on there is no answer at all.
+  house.service.faults.set({ requests: [{ on: 'PUT /draft', do: 'hold' }] })
+  await textOf(page).getByText('Night guests').click()
+  await page.keyboard.type('Unanswered')
   // Playwright would answer the browser's own question with a yes, now and then before the application has its say.
   page.on('dialog', () => undefined)
   await desktop.act('key', 'alt+F4')
   const question = page.getByRole('alertdialog', { name: 'Close without saving?' })
   await question.getByRole('button', { name: 'Keep editing' }).click()
   await question.waitFor({ state: 'detached' })
-  expect(await textOf(page).textContent()).toContain('Unsaved')
+  expect(await textOf(page).textContent()).toContain('Unanswered')
 
   await application.kill()
   application = await house.start({ desktop })
   ;({ page } = application)
   await openStormPage(page)
-  expect(await textOf(page).textContent()).toContain('Unsaved')
-  await page.getByRole('alert').filter({ hasText: 'Out of order.' }).waitFor()
+  expect(await textOf(page).textContent()).toContain('Unanswered')
 
   house.service.faults.clear()
   const ended = new Promise((resolve) => application.process.once('exit', resolve))
   await desktop.act('key', 'alt+F4')
   await ended
-  expect(documentOf(house).draft?.content).toContain('Unsaved')
+  expect(documentOf(house).draft?.content).toContain('Unanswered')
 })

@@ -30,12 +30,6 @@ export interface DocumentVersion {
 
 export type SavedVersion = Pick<DocumentVersion, 'version' | 'revision'>
 
-/** What the person wrote and the service did not take, with the text on which they began. */
-export interface UnsavedText {
-  readonly text: string
-  readonly start: Pick<DocumentVersion, 'version' | 'revision' | 'markdown' | 'published'>
-}
-
 export interface DocumentSource {
   /** The same for every page of one document that this person opens. */
   readonly id: string
@@ -44,7 +38,7 @@ export interface DocumentSource {
   readonly viewerName: string
   readonly start: DocumentVersion
   readonly canEdit: boolean
-  /** Outlives the window: what could not be saved, and comments that were begun. */
+  /** Outlives the window: text that is not saved, and comments that were begun. */
   readonly kept?: KeptValues | undefined
   saveDraft(content: string, revision: number): Promise<SavedVersion>
   createThread(thread: { readonly id: string; readonly quote: string; readonly body: string }): Promise<CommentThread>

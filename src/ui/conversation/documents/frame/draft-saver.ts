@@ -1,13 +1,7 @@
 import { isNetworkFailure } from '#bridge/wire.ts'
 import { errorText } from '#shared/api-error.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
-import {
-  type DocumentAuthor,
-  DocSaveConflict,
-  type DocumentVersion,
-  type SavedVersion,
-  type UnsavedText,
-} from './document-source.ts'
+import { type DocumentAuthor, DocSaveConflict, type DocumentVersion, type SavedVersion } from './document-source.ts'
 import { type JoinedText, joinTexts } from './join-texts.ts'
 
 export const draftSaveDebounceMs = 800
@@ -25,7 +19,7 @@ export interface DocumentText extends SavedVersion {
 }
 
 /** A text as it stands with the service. */
-interface ServedText extends DocumentText {
+export interface ServedText extends DocumentText {
   /** What was published as this version, without anybody's draft. */
   readonly published: string
 }
@@ -53,15 +47,13 @@ interface DraftSaverOptions {
 export interface DraftSaver {
   readonly state: ReadableStore<DraftState>
   /** What was saved or shown last. */
-  baseline(): DocumentText
+  baseline(): ServedText
   /** The last version that the person has seen; a save may have gone over newer ones. */
   seenVersion(): number
   /** Whether this was sent and never answered: it may stand with the service all the same. */
   mayHaveSaved(markdown: string): boolean
   /** Everything that the person wrote. */
   text(): string
-  /** The same, with what a later start needs to go on with it. */
-  toKeep(): UnsavedText
   /** From now on the text is read there. */
   follow(read: () => string): void
   changed(): void
@@ -150,11 +142,10 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
 
   return {
     state,
-    baseline: () => baseline,
+    baseline: () => ({ ...baseline, published: shared.published }),
     seenVersion: () => seenVersion,
     mayHaveSaved: (markdown) => unanswered.has(markdown),
     text: () => read(),
-    toKeep: () => ({ text: read(), start: { ...baseline, published: shared.published } }),
     follow: (next) => void (read = next),
     changed,
     save,

@@ -1,8 +1,8 @@
 import { number, recordOf, text } from '#shared/readers.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import { keepBeyondWindow } from '#ui/base/common/kept-state.ts'
-import { createDraftSaver, type DraftSaver } from './draft-saver.ts'
-import type { DocumentSource, UnsavedText } from './document-source.ts'
+import { createDraftSaver, type DraftSaver, type ServedText } from './draft-saver.ts'
+import type { DocumentSource } from './document-source.ts'
 import { createWindowGuard } from './guard-window.ts'
 
 /** A document with what the person wrote in it. */
@@ -28,27 +28,28 @@ export interface OpenDocuments extends ReadableStore<ReadonlyMap<string, OpenDoc
 
 export const isUnsaved = ({ saver }: OpenDocument): boolean => saver.state.getSnapshot().isPending
 
-const readUnsaved = recordOf<UnsavedText>(
-  {
-    text,
-    start: recordOf<UnsavedText['start']>({ version: number, revision: number, markdown: text, published: text }, {}),
-  },
+/** What the person wrote and the service may not have, with the text over which they wrote it. */
+const readUnsaved = recordOf<{ readonly text: string; readonly start: ServedText }>(
+  { text, start: recordOf<ServedText>({ version: number, revision: number, markdown: text, published: text }, {}) },
   {},
 )
 
-/** Goes on with what could not be saved before the window was closed, and keeps what cannot be saved now. */
+/** Most saves are over sooner. A copy of a long text would hold up whoever writes on. */
+const keepAfterMs = 500
+
+/** Keeps text beyond the window while its save fails or is not answered, and goes on with what was left of that. */
 function openSaver({ start, canEdit, kept, saveDraft: save }: DocumentSource): DraftSaver {
   const left = canEdit ? readUnsaved(kept?.get('text')) : undefined
   // The last save may have arrived after all.
   const begun = left?.text === start.markdown ? start : { ...start, ...left?.start }
   const saver = createDraftSaver({ start: begun, save })
-  let isKept = left !== undefined
+  const keep = () => kept?.set('text', { text: saver.text(), start: saver.baseline() })
+  let timer: ReturnType<typeof setTimeout> | undefined
   saver.state.subscribe(() => {
-    const { isPending, error } = saver.state.getSnapshot()
-    if (isPending ? !error : !isKept) return
-    isKept = isPending
-    if (isPending) kept?.set('text', saver.toKeep())
-    else kept?.delete('text')
+    const { isPending, isSaving, error } = saver.state.getSnapshot()
+    clearTimeout(timer)
+    if (!isPending) kept?.delete('text')
+    else if (isSaving || error) timer = setTimeout(keep, keepAfterMs)
   })
   if (left) {
     saver.follow(() => left.text)
