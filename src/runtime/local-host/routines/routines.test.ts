@@ -33,6 +33,7 @@ test('a routine runs once at its time, and says why when it cannot', async () =>
   const plan = { threadId, text: 'Look around', intervalMinutes: 10 }
   await expect(requester.request('saveRoutine', { ...plan, intervalMinutes: 0 })).rejects.toThrow('from 1 to 1,440')
   const { id: routineId, nextAt = 0 } = await requester.request('saveRoutine', plan)
+  await requester.request('saveRoutine', { ...plan, text: 'Look again' })
   const routine = async () => (await requester.request('routines', { threadId }))[0]
 
   runDueRoutines(host, nextAt + 1_000)
@@ -41,7 +42,10 @@ test('a routine runs once at its time, and says why when it cannot', async () =>
   runDueRoutines(host, nextAt + 10 * minuteMs)
   expect(await routine()).toMatchObject({ missed: 1 })
   const { operations } = await restingHistory(requester, threadId)
-  expect(operations).toMatchObject([{ text: 'Look around', status: 'completed' }])
+  expect(operations).toMatchObject([
+    { text: 'Look around', status: 'completed' },
+    { text: 'Look again', status: 'completed' },
+  ])
   expect(await routine()).toMatchObject({ lastRun: { status: 'ok' } })
 
   await requester.request('removeInference', { id: runtime.inferenceConnectionId! })

@@ -17,7 +17,7 @@ const routine = {
 test.each([
   { when: 'before its time', now: 99, canRun: true, expected: null },
   { when: 'in time', now: 100.1, canRun: true, expected: { dueAt: 100, nextAt: 110, missed: 0 } },
-  { when: 'while something else runs', now: 100.1, canRun: false, expected: { dueAt: null, nextAt: 110, missed: 1 } },
+  { when: 'while it cannot run', now: 100.1, canRun: false, expected: { dueAt: null, nextAt: 110, missed: 1 } },
   { when: 'a little too late', now: 101, canRun: true, expected: { dueAt: null, nextAt: 110, missed: 1 } },
   { when: 'after a night', now: 580.2, canRun: true, expected: { dueAt: 580, nextAt: 590, missed: 48 } },
   {

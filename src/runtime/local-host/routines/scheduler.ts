@@ -12,12 +12,18 @@ export function obstacleOf({ conversations, connections, turns }: Host, { thread
   return turns.hasUnknown(threadId) ? 'conversation-unresolved' : undefined
 }
 
+/** A run waits until the conversation is free. The next one does not wait for it too, or they would pile up. */
+function isStillAtWork({ turns }: Host, { lastTurn }: StoredRoutine): boolean {
+  const status = lastTurn === null ? undefined : turns.find(lastTurn)?.status
+  return status === 'queued' || status === 'running'
+}
+
 /** Begins what is due. A run and the time of the next one are written together, so that none happens twice. */
 export function runDueRoutines(host: Host, now = Date.now()): void {
   const { catalog, routines, turns, runner } = host
   for (const routine of routines.enabled()) {
     const { threadId, id, text } = routine
-    const canRun = obstacleOf(host, routine) === undefined && !turns.isBusy(threadId)
+    const canRun = obstacleOf(host, routine) === undefined && !isStillAtWork(host, routine)
     const due = dueRun(routine, now, canRun)
     if (!due) continue
     const { dueAt } = due

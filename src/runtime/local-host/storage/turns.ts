@@ -159,11 +159,6 @@ export function createTurnStore({ sql }: Catalog) {
       return row ? toTurn(row) : null
     },
 
-    /** Something runs in the conversation, or waits to. */
-    isBusy: (threadId: string): boolean =>
-      sql.get`
-        SELECT 1 FROM turns WHERE conversation = ${threadId} AND status IN ('queued', 'running') LIMIT 1` !== undefined,
-
     /** Nobody can tell how a turn ended, so nothing may follow it. */
     hasUnknown: (threadId: string): boolean =>
       sql.get`SELECT 1 FROM turns WHERE conversation = ${threadId} AND status = 'unknown' LIMIT 1` !== undefined,
