@@ -13,7 +13,7 @@ import { runDueRoutines } from './scheduler.ts'
 
 const minuteMs = 60_000
 
-test('a routine runs once at its time, and says why when it cannot', async () => {
+async function openHost() {
   const folder = await mkdtemp(join(tmpdir(), 'quillmar-routines-'))
   const profile = await resolveLocalProfile(folder)
   const catalog = await openCatalog(profile.database, 0)
@@ -28,7 +28,12 @@ test('a routine runs once at its time, and says why when it cannot', async () =>
   const methods = createMethods(host, 'build', () => undefined)
   const client = { request: async (method: keyof typeof methods, input?: unknown) => methods[method](input) }
   const requester = client as LocalHostRequester
-  const { id: threadId, runtime } = await createConversation(requester, model.endpoint)
+  return { host, model, requester, conversation: await createConversation(requester, model.endpoint) }
+}
+
+test('a routine runs once at its time, and says why when it cannot', async () => {
+  const { host, requester, conversation } = await openHost()
+  const { id: threadId, runtime } = conversation
 
   const plan = { threadId, text: 'Look around', intervalMinutes: 10 }
   await expect(requester.request('saveRoutine', { ...plan, intervalMinutes: 0 })).rejects.toThrow('from 1 to 1,440')
@@ -53,4 +58,24 @@ test('a routine runs once at its time, and says why when it cannot', async () =>
   expect(await requester.request('updateRoutine', { routineId, enabled: false })).toMatchObject({ changed: true })
   expect(await routine()).not.toHaveProperty('nextAt')
   expect(await requester.request('deleteRoutine', { routineId })).toEqual({ deleted: true })
+})
+
+test('a routine waits for the key of its model, and leaves no failures behind', async () => {
+  const { host, model, requester, conversation } = await openHost()
+  const access = { endpoint: model.endpoint, key: 'bridge-key', scope: 'me' }
+  const { id } = await requester.request('saveQuillmarInference', { ...access, model: 'large' })
+  const { agentId } = conversation
+  await requester.request('saveAgent', { id: agentId, runtime: { kind: 'openclaw', inferenceConnectionId: id } })
+  const { id: threadId } = await requester.request('createThread', { agentId })
+  const plan = { threadId, text: 'Look around', intervalMinutes: 10 }
+  const { nextAt = 0 } = await requester.request('saveRoutine', plan)
+
+  await requester.request('lockQuillmarInference', { keys: null })
+  runDueRoutines(host, nextAt)
+  expect(await requester.request('routines', { threadId })).toMatchObject([
+    { missed: 1, scheduleStatus: 'unavailable' },
+  ])
+  await requester.request('unlockQuillmarInference', { ...access, id })
+  runDueRoutines(host, nextAt + 10 * minuteMs)
+  expect((await restingHistory(requester, threadId)).operations).toMatchObject([{ status: 'completed' }])
 })

@@ -8,7 +8,12 @@ const lookEveryMs = 10_000
 /** Why a routine cannot run in its conversation; undefined when it can. */
 export function obstacleOf({ conversations, connections, turns }: Host, { threadId }: StoredRoutine) {
   const { kind, inferenceConnectionId = '' } = conversations.find(threadId)!.runtime
-  if (kind === 'openclaw' && !connections.find(inferenceConnectionId)) return 'inference-disconnected'
+  if (kind === 'openclaw') {
+    const mode = connections.find(inferenceConnectionId)?.mode
+    if (!mode) return 'inference-disconnected'
+    // Its key comes with the application, or the next sign-in. Until then each run would only leave a failure behind.
+    if (mode !== 'codex' && !connections.open(inferenceConnectionId)) return 'unavailable'
+  }
   return turns.hasUnknown(threadId) ? 'conversation-unresolved' : undefined
 }
 
