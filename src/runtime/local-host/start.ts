@@ -74,7 +74,6 @@ function reachOwnServersDirectly({ env }: NodeJS.Process): void {
 
 /** Arguments: the profile's folder, the build, and `--watch-supervisor` when the starter's end is also ours. */
 export async function startLocalHost([folder = '', build = '', ...switches]: readonly string[]): Promise<void> {
-  process.umask(0o077)
   reachOwnServersDirectly(process)
   takeWayOut(process.env, [...ownHosts, ...localNetwork])
   const profile = await resolveLocalProfile(folder)

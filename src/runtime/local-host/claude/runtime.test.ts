@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -47,6 +47,8 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
     ['Bash', 'running'],
     ['Bash', 'failed'],
   ])
+  // Web servers and containers read what agents make, as they read what the person makes.
+  expect((await stat(join(home, '.claude'))).mode).toBe((await stat(project)).mode)
   await kill(host)
   await start()
   expect(await commands()).toEqual(['compact', 'review'])
