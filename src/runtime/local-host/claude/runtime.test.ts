@@ -61,6 +61,8 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   await client.request('stop', { operationId })
   await vi.waitFor(() => expect(isRunning(first)).toBe(false), 10_000)
   expect((await restingHistory(client, threadId)).operations.at(-1)).toMatchObject({ status: 'interrupted' })
+  await rm(join(home, '.claude', 'projects'), { recursive: true })
+  expect(localReplyText(await say('After a month'))).toMatch(/You said: .*Again.*After a month$/s)
   expect(localReplyText(await say('Short'))).toContain('You said: Short')
   const asked = (await readFile(join(home, 'asked.jsonl'), 'utf8')).trim().split('\n')
   expect(asked.at(-1)).toContain('"--resume"')

@@ -16,6 +16,7 @@ import type { SettingsStore } from '../storage/settings.ts'
 import type { TurnStore } from '../storage/turns.ts'
 import type { AgentRuntime, TurnToRun } from '../turns/agent-runtime.ts'
 import { transcriptOf } from '../turns/transcript.ts'
+import { hasClaudeSession } from './sessions.ts'
 import { isSignedIn } from './status.ts'
 import { createTurnEvents } from './turn-events.ts'
 
@@ -76,16 +77,18 @@ export function createClaudeRuntime(collaborators: {
   return {
     commandsIn: (folder) => settings.get('claudeCommands')[folder],
 
-    async run(turnToRun, report, signal) {
-      const { conversation } = turnToRun
+    async run({ conversation, ...rest }, report, signal) {
       const program = await programs.find('claude')
       if (!program) return { status: 'failed' }
       if (!(await isFolder(conversation.folder))) return { status: 'failed', failure: 'native-session-unavailable' }
+      const known = conversation.nativeId
+      const nativeId = known && (await hasClaudeSession(program.environment, known)) ? known : undefined
+      const turnToRun = { ...rest, conversation: { ...conversation, nativeId } }
       signal.throwIfAborted()
 
-      const sessionId = conversation.nativeId ?? randomUUID()
+      const sessionId = nativeId ?? randomUUID()
       const eventsOf = createTurnEvents()
-      let isKept = conversation.nativeId !== undefined
+      let isKept = nativeId !== undefined
       let hasOpened = false
       let isCompleted: boolean | null = null
       const child = spawn(program.path, argumentsFor(turnToRun, sessionId), {

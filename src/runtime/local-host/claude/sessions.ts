@@ -72,6 +72,10 @@ export async function findClaudeSessions(environment: Environment): Promise<Nati
   return found.filter((session) => session !== null)
 }
 
+/** Whether it can go on: Claude Code throws away what nobody has used for a month. */
+export const hasClaudeSession = async (environment: Environment, id: string): Promise<boolean> =>
+  (await sessionFiles(environment)).some((session) => session.id === id)
+
 /** What was said in one of them, or null when it is gone. With less room, only its end. */
 export async function readClaudeSession(
   environment: Environment,
