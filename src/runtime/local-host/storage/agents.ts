@@ -1,4 +1,5 @@
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { compareLocalAgents } from '#shared/local-agents/roster-order.ts'
 import type { Catalog } from './catalog.ts'
 
 interface AgentRow {
@@ -23,11 +24,8 @@ export type AgentStore = ReturnType<typeof createAgentStore>
 
 export function createAgentStore({ sql }: Catalog) {
   return {
-    /** As the person arranged them, the others behind them by name. */
     list: (): LocalAgentRecord[] =>
-      (sql.all`SELECT * FROM agents ORDER BY position IS NULL, position, lower(name), id` as unknown as AgentRow[]).map(
-        toAgent,
-      ),
+      (sql.all`SELECT * FROM agents` as unknown as AgentRow[]).map(toAgent).toSorted(compareLocalAgents),
 
     find(id: string): LocalAgentRecord | null {
       const row = sql.get`SELECT * FROM agents WHERE id = ${id}` as unknown as AgentRow | undefined

@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react'
 import type { LocalAgentRecord } from '#shared/local-agents/records.ts'
+import { compareLocalAgents } from '#shared/local-agents/roster-order.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import { useShell } from '#ui/state/workspace-context.ts'
 import { useLocalAgents } from '../local-agent/local-agents.ts'
 import { shownLocalAgentId } from '../scope.ts'
 import { leaveRow } from './leave-row.ts'
-import { compareLocalAgents } from './local-agents.ts'
 import { AgentRosterRow } from './roster-row.tsx'
 import { RosterSortable } from './sortable-roster.tsx'
 
