@@ -127,6 +127,24 @@ test('hosted models: what goes wrong is named, and asked for patience it waits',
   expect(await lastStatus(client, threadId)).toMatchObject({ status: 'failed', failure: 'inference-disconnected' })
 })
 
+test('a model with little room gets less to read, and answers all the same', async () => {
+  const { client, profile, thread } = await startAll(({ body }) => {
+    const hasRead = body.input.at(-1)!.type === 'function_call_output'
+    const isTooMuch = JSON.stringify(body.input).length > 30_000
+    if (isTooMuch) return { status: hasRead ? 400 : 0, code: 'context_length_exceeded' }
+    return hasRead ? { pieces: ['It is long.'] } : { call: { name: 'read', arguments: { path: 'long.txt' } } }
+  })
+  const folder = join(profile.directory, 'project')
+  await mkdir(folder)
+  await writeFile(join(folder, 'long.txt'), 'x'.repeat(50_000))
+  await client.request('saveAgent', { id: thread.agentId, folder })
+  const { id: threadId } = await client.request('createThread', { agentId: thread.agentId })
+  for (const letter of ['a', 'b', 'c']) {
+    await say(client, threadId, letter.repeat(15_000))
+    expect(await lastStatus(client, threadId)).toMatchObject({ status: 'completed' })
+  }
+})
+
 test('an agent reads the page beside the conversation and works by the skills of its project', async () => {
   const commands: unknown[] = []
   const page = createServer(async (request, response) => {

@@ -24,7 +24,7 @@ export interface ModelAnswer {
   readonly call?: { readonly name: string } & ({ readonly arguments: unknown } | { readonly text: string })
   /** The answer ends at the model's own limit. */
   readonly isCut?: boolean
-  /** Declines with this status in place of all that. */
+  /** Declines with this status in place of all that; with 0 only after it has begun to answer. */
   readonly status?: number
   readonly code?: string
   readonly retryAfter?: string
@@ -51,7 +51,7 @@ export const echo = (question: ModelQuestion): ModelAnswer => ({
 })
 
 async function stream(response: ServerResponse, answer: ModelAnswer): Promise<void> {
-  const { pieces = [], everyMs = 0, cutAfter, call, isCut = false } = answer
+  const { pieces = [], everyMs = 0, cutAfter, call, isCut = false, status, code } = answer
   const send = (type: string, members: object) =>
     response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...members })}\n\n`)
   const id = randomUUID()
@@ -76,7 +76,8 @@ async function stream(response: ServerResponse, answer: ModelAnswer): Promise<vo
         : { type: 'function_call', arguments: JSON.stringify(call.arguments) }
     send('response.output_item.done', { item: { ...item, call_id: `call-${id}`, name: call.name } })
   }
-  if (isCut) send('response.incomplete', { response: { incomplete_details: { reason: 'max_output_tokens' } } })
+  if (status === 0) send('response.failed', { response: { error: { message: 'Declined', code } } })
+  else if (isCut) send('response.incomplete', { response: { incomplete_details: { reason: 'max_output_tokens' } } })
   else {
     const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 }
     send('response.completed', { response: { id, status: 'completed', usage } })
@@ -107,7 +108,7 @@ export async function startModelServer(
     response.on('close', () => {
       if (!response.writableFinished && planned.cutAfter === undefined) abandoned++
     })
-    if (planned.status === undefined) return stream(response, planned)
+    if (!planned.status) return stream(response, planned)
     const headers = planned.retryAfter === undefined ? {} : { 'retry-after': planned.retryAfter }
     response.writeHead(planned.status, { 'content-type': 'application/json', ...headers })
     response.end(JSON.stringify({ error: { message: 'Declined', code: planned.code ?? null } }))

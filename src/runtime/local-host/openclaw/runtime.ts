@@ -36,6 +36,25 @@ type InputItem =
   | { readonly type: 'function_call'; readonly call_id: string; readonly name: string; readonly arguments: string }
   | { readonly type: 'function_call_output'; readonly call_id: string; readonly output: string }
 
+/** Most servers decline at once, and some amid their answer. */
+const mayBeTooMuch = (error: unknown): boolean =>
+  error instanceof ModelRefusal &&
+  (error.status === 400 || error.status === 413 || error.code === 'context_length_exceeded')
+
+/** In letters: what every model has room for. */
+const shortOutput = 2_000
+
+/** Without the longest answers of tools, or null when they are all short. A part of a file might be taken for the whole. */
+function withLessOutput(input: readonly InputItem[]): readonly InputItem[] | null {
+  const longest = Math.max(...input.map((item) => ('output' in item ? item.output.length : 0)))
+  if (longest <= shortOutput) return null
+  return input.map((item) =>
+    'output' in item && item.output.length > Math.max(longest / 2, shortOutput)
+      ? { ...item, output: `You have no room for this answer. It has ${item.output.length} letters.` }
+      : item,
+  )
+}
+
 const pictureRoom = ({ mode, vision }: Pick<InferenceConnection, 'mode' | 'vision'>) =>
   vision ? (mode === 'quillmar' ? hostedPictures : otherPictures) : 0
 
@@ -128,8 +147,7 @@ export function createOpenClawRuntime(collaborators: {
         try {
           return { answer: await ask(input), input }
         } catch (error) {
-          const mayBeTooMuch = error instanceof ModelRefusal && (error.status === 400 || error.status === 413)
-          if (!mayBeTooMuch || earlierLength === 0) throw error
+          if (!mayBeTooMuch(error) || earlierLength === 0) throw error
         }
       }
       throw new Error('The model takes no conversation')
@@ -138,6 +156,19 @@ export function createOpenClawRuntime(collaborators: {
     let { answer, input } = await begin()
     /** Only what a tool showed last: older looks at a screen say nothing any more. */
     let pictures: readonly string[] = []
+
+    async function goOn(): Promise<Answer> {
+      const content = pictures.map((image_url) => ({ type: 'input_image', image_url }) as const)
+      try {
+        return await ask(content.length > 0 ? [...input, { role: 'user', content }] : input)
+      } catch (error) {
+        const less = mayBeTooMuch(error) ? withLessOutput(input) : null
+        if (!less) throw error
+        input = less
+        return goOn()
+      }
+    }
+
     for (let step = 1; answer.calls.length > 0 && !answer.isCut; step++) {
       if (step === mostSteps) return { status: 'failed', failure: 'output-limit' }
       reply.endMessage()
@@ -155,8 +186,7 @@ export function createOpenClawRuntime(collaborators: {
         )
       }
       input = [...input, ...items]
-      const content = pictures.map((image_url) => ({ type: 'input_image', image_url }) as const)
-      answer = await ask(content.length > 0 ? [...input, { role: 'user', content }] : input)
+      answer = await goOn()
     }
     return answer.isCut ? { status: 'failed', failure: 'output-limit' } : { status: 'completed' }
   }
