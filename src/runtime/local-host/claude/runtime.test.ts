@@ -18,7 +18,11 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   await mkdir(commandFolder, { recursive: true })
   await writeFile(join(commandFolder, 'ship.md'), 'Ship it')
   await writeFile(join(home, '.bash_profile'), `echo Welcome; export PATH="${home}:${dirname(process.execPath)}:/bin"`)
-  const { client, start, kill } = await createHostProfile({ HOME: home, SHELL: '/bin/bash', QUILLMAR_SECRET: 'hidden' })
+  const { client, profile, start, kill } = await createHostProfile({
+    HOME: home,
+    SHELL: '/bin/bash',
+    QUILLMAR_SECRET: 'hidden',
+  })
   const host = await start()
   const status = async () => (await client.request('status', { runtime: 'claude' })).status
   expect(await status()).toBe('missing')
@@ -31,18 +35,19 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   const { id: threadId } = await client.request('createThread', { agentId })
   const commands = async () => (await client.request('commands', { threadId })).map(({ name }) => name)
   expect(await commands()).toEqual(['team:ship'])
-  const submit = (text: string) =>
-    client.request('submit', { threadId, operationId: randomUUID(), text, attachments: [] })
-  const say = async (text: string) => {
-    const { id } = await submit(text)
+  const submit = (text: string, attachments: string[] = []) =>
+    client.request('submit', { threadId, operationId: randomUUID(), text, attachments })
+  const say = async (text: string, attachments?: string[]) => {
+    const { id } = await submit(text, attachments)
     return (await restingHistory(client, threadId)).events.filter(({ operationId }) => operationId === id)
   }
-  expect((await say('Hello')).at(-1)).toMatchObject({ status: 'failed', failure: 'claude-sign-in' })
+  const file = await client.request('importAsset', { path: join(commandFolder, 'ship.md') })
+  expect((await say('Hello', [file.id])).at(-1)).toMatchObject({ status: 'failed', failure: 'claude-sign-in' })
   await writeFile(join(home, 'signed-in'), '')
   expect(await status()).toBe('ready')
 
   const events = await say('Again')
-  expect(localReplyText(events)).toMatch(/^Let me see\.\n\nYou said: .*Hello.*Again$/s)
+  expect(localReplyText(events)).toMatch(/^Let me see\.\n\nYou said: .*Hello.*ship\.md.*Again$/s)
   expect(events.flatMap((event) => (event.kind === 'tool' ? [[event.name, event.nativeTool?.status]] : []))).toEqual([
     ['Bash', 'running'],
     ['Bash', 'failed'],
@@ -66,6 +71,7 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   expect(localReplyText(await say('Short'))).toContain('You said: Short')
   const asked = (await readFile(join(home, 'asked.jsonl'), 'utf8')).trim().split('\n')
   expect(asked.at(-1)).toContain('"--resume"')
+  expect(asked.at(-1)).toContain(`"--add-dir","${join(profile.directory, 'assets', file.id)}"`)
   expect(asked.at(-1)).not.toContain('QUILLMAR')
 
   expect(await client.request('discover', { agentId })).toEqual([])

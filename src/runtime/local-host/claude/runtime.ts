@@ -41,7 +41,9 @@ export function createClaudeRuntime(collaborators: {
   const { catalog, agents, conversations, turns, assets, settings, programs } = collaborators
 
   function messageFor({ turn, conversation }: TurnToRun): string {
-    const earlier = conversation.nativeId ? [] : transcriptOf(conversation, turns, earlierRoom, turn.position)
+    const earlier = conversation.nativeId
+      ? []
+      : transcriptOf(conversation, turns, earlierRoom, turn.position, assets.pathOf)
     const said = earlier.map(({ role, text }) => `${role === 'assistant' ? 'You' : 'The person'}: ${text}`)
     const content = [
       ...(said.length > 0 ? ['What was said before:', ...said, 'What the person says now:'] : []),
@@ -54,7 +56,7 @@ export function createClaudeRuntime(collaborators: {
     })
   }
 
-  function argumentsFor({ turn, conversation }: TurnToRun, sessionId: string): string[] {
+  function argumentsFor({ conversation }: TurnToRun, sessionId: string): string[] {
     const { nativeId, runtime } = conversation
     return [
       ...['-p', '--input-format', 'stream-json', '--output-format', 'stream-json'],
@@ -64,7 +66,8 @@ export function createClaudeRuntime(collaborators: {
       ...(nativeId ? ['--resume', nativeId] : ['--session-id', sessionId]),
       ...(runtime.model ? ['--model', runtime.model] : []),
       ...['--append-system-prompt', nameInstructions(agents, conversation)],
-      ...turn.attachments.flatMap((asset) => ['--add-dir', dirname(assets.pathOf(asset))]),
+      // The person may ask about a file of an earlier message again.
+      ...turns.filesIn(conversation.id).flatMap((asset) => ['--add-dir', dirname(assets.pathOf(asset))]),
     ]
   }
 

@@ -68,7 +68,7 @@ export function createCodexRuntime(collaborators: {
   ): Promise<TurnEnd | null> {
     const { threadId, turnRights } = await openThread(codex, conversation, {
       instructions: nameInstructions(agents, conversation),
-      earlier: () => transcriptOf(conversation, turns, earlierRoom, turn.position),
+      earlier: () => transcriptOf(conversation, turns, earlierRoom, turn.position, assets.pathOf),
     })
     onOpen?.(threadId)
     const { model } = conversation.runtime

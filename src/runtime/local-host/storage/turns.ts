@@ -148,6 +148,13 @@ export function createTurnStore({ sql }: Catalog) {
         }),
       ),
 
+    /** Every file that was sent in the conversation. */
+    filesIn: (threadId: string): LocalAsset[] =>
+      sql.all`
+        SELECT DISTINCT value FROM turns, json_each(turns.attachments) WHERE conversation = ${threadId}`.map(
+        ({ value }) => JSON.parse(value as string) as LocalAsset,
+      ),
+
     isWorkingIn: (threadId: string): boolean =>
       sql.get`
         SELECT 1 FROM turns WHERE conversation = ${threadId} AND status IN ('queued', 'running') LIMIT 1` !== undefined,
