@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { hasAtMostBytes, isObject } from '#shared/checks.ts'
-import { filledText, listOf, object, parseJson, recordOf, text } from '#shared/readers.ts'
+import { filledText, listOf, object, parseJson, type Reader, recordOf, text } from '#shared/readers.ts'
 import { parseWebAddress } from '#shared/web-address.ts'
 
 export interface ProgramServer {
@@ -29,11 +29,13 @@ export interface McpServer {
 const largestFile = 1_000_000
 const mostServers = 50
 
-const readTexts = (value: unknown): Record<string, string> | undefined => {
-  const members = object(value)
-  return members && Object.values(members).every((member) => typeof member === 'string')
-    ? (members as Record<string, string>)
-    : undefined
+/** Numbers and switches are often written without quotes. */
+const word: Reader<string> = (value) =>
+  typeof value === 'number' || typeof value === 'boolean' ? String(value) : text(value)
+
+const readWords: Reader<Record<string, string>> = (value) => {
+  const members = Object.entries(object(value) ?? {}).map(([name, member]) => [name, word(member)])
+  return Object.fromEntries(members.filter(([, member]) => member !== undefined)) as Record<string, string>
 }
 
 const readProgram = recordOf<{
@@ -41,14 +43,14 @@ const readProgram = recordOf<{
   readonly args?: readonly string[]
   readonly env?: Record<string, string>
   readonly cwd?: string
-}>({ command: filledText }, { args: listOf(text), env: readTexts, cwd: filledText })
+}>({ command: filledText }, { args: listOf(word), env: readWords, cwd: filledText })
 
 const readWeb = recordOf<{
   readonly url: string
   readonly headers?: Record<string, string>
   readonly type?: string
   readonly transport?: string
-}>({ url: filledText }, { headers: readTexts, type: text, transport: text })
+}>({ url: filledText }, { headers: readWords, type: text, transport: text })
 
 function wayTo(value: unknown, folder: string): McpServer['way'] {
   const program = readProgram(value)
