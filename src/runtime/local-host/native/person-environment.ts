@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { access, stat } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { singleFlight } from '#shared/single-flight.ts'
+import { killGroup } from './end-process.ts'
 
 export type Environment = Readonly<Record<string, string>>
 
@@ -42,7 +43,8 @@ function askLoginShell(own: Environment): Promise<Environment | null> {
       resolve(withoutSecrets(Object.fromEntries(pairs) as NodeJS.ProcessEnv))
     }
     const timer = setTimeout(() => {
-      if (shell.pid) process.kill(-shell.pid, 'SIGKILL')
+      // The shell itself may have ended, and only what it has left behind keeps the line open.
+      killGroup(shell, 'SIGKILL')
       finish()
     }, answerLimitMs)
     shell.stdout.setEncoding('utf8').on('data', (piece: string) => {
