@@ -77,7 +77,7 @@ export async function joinCodexAt(path: string): Promise<CodexConnection> {
   socket.on('message', (data: Buffer) => peer.receive(data.toString()))
   // A fault closes the socket.
   socket.on('error', () => {})
-  const ended = once(socket, 'close').then(() => peer.end())
+  const ended = new Promise((resolve) => socket.once('close', resolve)).then(() => peer.end())
   const { call, follow } = peer
   return greeted(peer, {
     ...{ call, follow, ended },

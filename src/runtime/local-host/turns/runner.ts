@@ -40,9 +40,6 @@ export function createTurnRunner(collaborators: {
   let isClosed = false
 
   async function work(turn: StoredTurn, stopping: AbortController): Promise<TurnEnd> {
-    const conversation = conversations.find(turn.threadId)!
-    const runtime = runtimes[conversation.runtime.kind]
-    const desktopBrowser = browsers.get(turn.id) ?? null
     const report = createTurnReport(turn.id, (event) => {
       try {
         catalog.append(() => turns.addEvent(turn, event))
@@ -52,7 +49,10 @@ export function createTurnRunner(collaborators: {
       }
     })
     try {
-      const turnToRun = { turn, conversation, desktopBrowser }
+      // Gone with its agent, or damaged, it must not end the work of the others.
+      const conversation = conversations.find(turn.threadId)!
+      const runtime = runtimes[conversation.runtime.kind]
+      const turnToRun = { turn, conversation, desktopBrowser: browsers.get(turn.id) ?? null }
       if (turn.status === 'running') return await runtime.recover!(turnToRun, report, stopping.signal)
       return await runtime.run(turnToRun, report, stopping.signal)
     } catch (error) {
