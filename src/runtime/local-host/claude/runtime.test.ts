@@ -68,7 +68,7 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   expect((await restingHistory(client, threadId)).operations.at(-1)).toMatchObject({ status: 'interrupted' })
   await rm(join(home, '.claude', 'projects'), { recursive: true })
   expect(localReplyText(await say('After a month'))).toMatch(/You said: .*Again.*After a month$/s)
-  expect(localReplyText(await say('Short'))).toContain('You said: Short')
+  expect(localReplyText(await say('<b>Short</b>'))).toContain('You said: <b>Short')
   const asked = (await readFile(join(home, 'asked.jsonl'), 'utf8')).trim().split('\n')
   expect(asked.at(-1)).toContain('"--resume"')
   expect(asked.at(-1)).toContain(`"--add-dir","${join(profile.directory, 'assets', file.id)}"`)
@@ -81,7 +81,11 @@ test('Claude Code is found where the terminal finds it, answers, stops and keeps
   expect(await client.request('discover', { agentId: other })).toMatchObject([{ id: nativeId, folder: project }])
   const copy = await client.request('importNative', { agentId: other, nativeId })
   const { imported } = await client.request('history', { threadId: copy.id })
-  expect(imported?.at(-1)).toEqual({ role: 'assistant', text: 'You said: Short' })
+  expect(imported?.slice(-3)).toMatchObject([
+    { role: 'user', text: '<b>Short</b>' },
+    { text: 'Let me see.' },
+    { role: 'assistant', text: 'You said: <b>Short</b>' },
+  ])
   expect(await client.request('adoptNative', { agentId: other, nativeId })).toMatchObject({ nativeId })
 
   await rm(waiting)

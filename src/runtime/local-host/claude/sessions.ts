@@ -21,13 +21,16 @@ const linesOf = (content: string): readonly JsonObject[] =>
     .map((line) => object(parseJson(line)))
     .filter((line) => line !== undefined)
 
+/** What the program itself puts into the person's messages: `<command-name>`, `<ide_selection>` and others. */
+const isFromProgram = (message: string) => /^<[a-z]+[-_][a-z_-]+>/.test(message)
+
 /** What somebody has said. Lines of helpers, of tools and of the program itself are left out. */
 function messageOf(line: JsonObject): LocalImportedMessage | null {
   const role = line.type
   if ((role !== 'user' && role !== 'assistant') || line.isSidechain === true || line.isMeta === true) return null
   const said = blocksOf(line).map((block) => (block.type === 'text' ? (text(block.text) ?? '') : ''))
   const message = said.filter(Boolean).join('\n\n')
-  return message && !message.startsWith('<') ? { role, text: message } : null
+  return message && !isFromProgram(message) ? { role, text: message } : null
 }
 
 async function readHead(path: string): Promise<string> {
