@@ -26,7 +26,8 @@ function openLocked(path: string, initialize: (database: DatabaseSync) => void):
   try {
     // By its name: closing a second descriptor of the file would give up the lock.
     chmodSync(path, 0o600)
-    database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE; PRAGMA synchronous = FULL')
+    // Nothing is written yet: on a full disk the person can still read what is there.
+    database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = FULL')
     database.exec('BEGIN EXCLUSIVE')
     initialize(database)
     database.exec('COMMIT')

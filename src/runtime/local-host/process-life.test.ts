@@ -1,7 +1,9 @@
+import { spawn as spawnProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { randomInt, randomUUID } from 'node:crypto'
 import { open, readdir, readFile, writeFile } from 'node:fs/promises'
 import { DatabaseSync } from 'node:sqlite'
+import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { waitForLocalHost } from '#machine/local-agents/client.ts'
 import { pause } from '#shared/clock.ts'
@@ -41,6 +43,21 @@ test('a damaged file of the agents is kept aside, and told of once, whoever of s
   expect(await client.request('takeDamagedFile')).toBeNull()
   const files = await readdir(profile.directory)
   expect(files.filter((name) => name.includes('damaged'))).toHaveLength(1)
+})
+
+test('agents can be read also while nothing can be written', async () => {
+  const { profile, client, start } = await createHostProfile()
+  const ended = once(await start(), 'exit')
+  const { agentId } = await createConversation(client, 'http://127.0.0.1:9/v1')
+  await client.request('shutdown')
+  await ended
+  const program = fileURLToPath(new URL('../main.ts', import.meta.url))
+  const words = [process.execPath, program, '--standalone-local', profile.directory, 'build']
+  const host = spawnProcess('sh', ['-c', 'ulimit -f 0 && exec "$@"', 'sh', ...words], { stdio: 'ignore' })
+  onTestFinished(() => void host.kill('SIGKILL'))
+  await waitForLocalHost(client)
+  expect(await client.request('roster')).toMatchObject([{ id: agentId }])
+  await expect(client.request('setBackground', { enabled: true })).rejects.toThrow()
 })
 
 test('a model that was asked is not asked again after a crash', async () => {

@@ -110,8 +110,10 @@ const needed = `
 function initialize(database: DatabaseSync): void {
   const found = database.prepare('PRAGMA user_version').get()!.user_version as number
   if (found > versions.length) throw new Error('A newer version has written these Local agents')
-  for (const addition of versions.slice(found)) database.exec(addition)
-  database.exec(`PRAGMA user_version = ${versions.length}`)
+  if (found < versions.length) {
+    for (const addition of versions.slice(found)) database.exec(addition)
+    database.exec(`PRAGMA user_version = ${versions.length}`)
+  }
   database.exec(needed)
 }
 
