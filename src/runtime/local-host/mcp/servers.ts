@@ -51,6 +51,8 @@ export function createMcpServers(
 ): McpServers {
   const connections = new Map<string, Promise<ServerConnection>>()
   const idleTimers = new Map<string, NodeJS.Timeout>()
+  /** How many wait for an answer of a server. */
+  const users = new Map<string, number>()
   const failures = new Map<string, number>()
 
   async function list(): Promise<readonly McpServer[]> {
@@ -81,7 +83,11 @@ export function createMcpServers(
   function keepOpen(id: string, connection: Promise<ServerConnection>): void {
     clearTimeout(idleTimers.get(id))
     if (connections.get(id) !== connection) return
-    const end = () => void connection.then((open) => open.close()).catch(() => undefined)
+    const end = () => {
+      // Some tools need longer, and tell of their progress meanwhile.
+      if (users.get(id)) keepOpen(id, connection)
+      else void connection.then((open) => open.close()).catch(() => undefined)
+    }
     idleTimers.set(id, setTimeout(end, idleLimitMs).unref())
   }
 
@@ -89,6 +95,7 @@ export function createMcpServers(
     const connecting = connect(server, id)
     const connection = await connecting
     keepOpen(id, connecting)
+    users.set(id, (users.get(id) ?? 0) + 1)
     try {
       return await work(connection)
     } catch (error) {
@@ -100,6 +107,7 @@ export function createMcpServers(
       }
       throw error
     } finally {
+      users.set(id, users.get(id)! - 1)
       keepOpen(id, connecting)
     }
   }
