@@ -165,7 +165,7 @@ test('an agent reads the page beside the conversation and works by the skills of
   await mkdir(skill, { recursive: true })
   await writeFile(
     join(skill, 'SKILL.md'),
-    '---\nname: hours\ndescription: >-\n  Says when\n  it closes\n---\nBe brief.',
+    '---\nname: Opening hours\ndescription: >-\n  Says when\n  it closes\n---\nBe brief.',
   )
   await client.request('saveAgent', { id: thread.agentId, folder: join(profile.directory, 'project') })
   const { id: threadId } = await client.request('createThread', { agentId: thread.agentId })

@@ -27,8 +27,10 @@ async function readSkill(project: string, file: string, folderName: string): Pro
   if (!path.startsWith(project + sep) || !found.isFile() || found.size > largestSkill) return null
   const content = (await readFile(path, 'utf8')).replaceAll('\r\n', '\n')
   const header = /^---\n([\s\S]*?)\n---(?:\n|$)/.exec(content)?.[1] ?? ''
-  const name = headerValue(header, 'name') ?? folderName
-  if (!/^[\p{L}\p{N}_-]{1,64}$/u.test(name)) return null
+  // Some have a title there, with blanks. Nobody could call them by it.
+  const names = [headerValue(header, 'name') ?? '', folderName]
+  const name = names.find((one) => /^[\p{L}\p{N}_-]{1,64}$/u.test(one))
+  if (name === undefined) return null
   return { name, description: headerValue(header, 'description') ?? '', source: 'skill', content }
 }
 
