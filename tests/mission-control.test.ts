@@ -48,6 +48,29 @@ test('agents that need the person are answered or put aside one by one, also wit
   await screen.waitFor({ state: 'detached' })
 })
 
+test('the card that somebody reads stays when another agent comes before it', async () => {
+  const house = await buildHouse()
+  const agentOf = (name: string) => house.service.state.organizations[0]!.agents.find((agent) => agent.name === name)!
+  const app = await house.start()
+  const { page } = app
+  await call(app, 'signIn')
+  await page.getByRole('button', { name: 'Mission Control, 4 need you' }).click()
+  const screen = page.getByRole('region', { name: 'Mission Control' })
+  const ledger = screen.getByRole('article', { name: 'Ledger: Asked you a question' })
+  await ledger.waitFor()
+  /** A move has the agents read anew. */
+  const readAgents = async () => {
+    const moss = page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: /^Moss/ })
+    await moss.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Move up' }).click()
+  }
+
+  Object.assign(agentOf('Moss'), { attention: 'question', lastReplyAt: new Date().toISOString() })
+  await readAgents()
+  await page.getByRole('button', { name: 'Mission Control, 5 need you' }).waitFor()
+  expect(await ledger.isVisible()).toBe(true)
+})
+
 test('whoever comes for a request finds it, however much was said since', async () => {
   const house = await buildHouse()
   const mate = house.service.state.organizations[0]!.agents.find(({ name }) => name === 'Second Mate')!

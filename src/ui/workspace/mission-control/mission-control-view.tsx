@@ -52,6 +52,8 @@ export function MissionControlView({
   const cards = itemsOf(digest, deck.filter)
   const index = currentIndex(deck, cards)
   const current = cards[index]
+  // Whoever reads a card, or is about to answer it, keeps it when another agent comes before it.
+  if (current && current.agentId !== deck.agentId) setDeck({ ...deck, agentId: current.agentId, index })
   const isClear = !current && deck.filter === 'needs_you'
   // The card comes first, and what lies below it a moment later.
   const shownLanes = useDeferredValue<readonly RadarLane[] | null>(lanes, null)
