@@ -69,6 +69,18 @@ test('the card that somebody reads stays when another agent comes before it', as
   await readAgents()
   await page.getByRole('button', { name: 'Mission Control, 5 need you' }).waitFor()
   expect(await ledger.isVisible()).toBe(true)
+
+  // A card that goes by itself takes its buttons along, but not the keys.
+  house.service.faults.set({ requests: [{ on: 'GET /agents/page/roster', do: 'hold' }] })
+  await readAgents()
+  await page.locator('[data-slot=agent-roster-row]:focus').waitFor()
+  await ledger.getByRole('button', { name: 'Open' }).focus()
+  agentOf('Ledger').status = 'paused'
+  house.service.faults.clear()
+  await ledger.waitFor({ state: 'detached' })
+  const card = await screen.getByRole('article').getAttribute('aria-label')
+  await page.keyboard.press('j')
+  await eventually(async () => expect(await screen.getByRole('article').getAttribute('aria-label')).not.toBe(card))
 })
 
 test('whoever comes for a request finds it, however much was said since', async () => {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useDeferredValue, useLayoutEffect, useRef, useState } from 'react'
+import { keepFocusInside } from '#ui/base/common/keep-focus.ts'
 import { prefersReducedMotion } from '#ui/base/common/page-attention.ts'
 import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
@@ -58,7 +59,11 @@ export function MissionControlView({
   // The card comes first, and what lies below it a moment later.
   const shownLanes = useDeferredValue<readonly RadarLane[] | null>(lanes, null)
 
-  useLayoutEffect(() => section.current?.focus({ preventScroll: true }), [])
+  useLayoutEffect(() => {
+    section.current?.focus({ preventScroll: true })
+    // A card may also go by itself, with the button that has the focus.
+    return keepFocusInside(section.current)
+  }, [])
 
   /** What goes takes the focus of its buttons along, and the keys would be lost. */
   const refocus = () =>
