@@ -1,7 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { buildHouse, call, eventually } from './support/house.ts'
 import { openTestSite } from './support/test-site.ts'
+
+/** A move has the agents read anew. */
+async function readAgents(page: Page): Promise<void> {
+  const moss = page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: /^Moss/ })
+  await moss.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move up' }).click()
+}
 
 test('agents that need the person are answered or put aside one by one, also without the mouse', async () => {
   const house = await buildHouse()
@@ -58,21 +66,14 @@ test('the card that somebody reads stays when another agent comes before it', as
   const screen = page.getByRole('region', { name: 'Mission Control' })
   const ledger = screen.getByRole('article', { name: 'Ledger: Asked you a question' })
   await ledger.waitFor()
-  /** A move has the agents read anew. */
-  const readAgents = async () => {
-    const moss = page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: /^Moss/ })
-    await moss.click({ button: 'right' })
-    await page.getByRole('menuitem', { name: 'Move up' }).click()
-  }
-
   Object.assign(agentOf('Moss'), { attention: 'question', lastReplyAt: new Date().toISOString() })
-  await readAgents()
+  await readAgents(page)
   await page.getByRole('button', { name: 'Mission Control, 5 need you' }).waitFor()
   expect(await ledger.isVisible()).toBe(true)
 
   // A card that goes by itself takes its buttons along, but not the keys.
   house.service.faults.set({ requests: [{ on: 'GET /agents/page/roster', do: 'hold' }] })
-  await readAgents()
+  await readAgents(page)
   await page.locator('[data-slot=agent-roster-row]:focus').waitFor()
   await ledger.getByRole('button', { name: 'Open' }).focus()
   agentOf('Ledger').status = 'paused'
@@ -127,7 +128,8 @@ test('a minimised window asks for nothing, and the map for three cards at once',
   await page.getByRole('radio', { name: 'Map' }).click()
   // Juniper has the most threads.
   await page.getByRole('button', { name: /^Run the phone tests, thread/ }).waitFor({ state: 'attached' })
-  await page.locator('[data-card=agent_juniper]').click()
+  const juniper = page.locator('[data-card=agent_juniper]')
+  await juniper.click()
 
   const cards = () => log.find('GET /mission_control_card')
   await eventually(() => expect(cards().length).toBeGreaterThan(3))
@@ -135,6 +137,14 @@ test('a minimised window asks for nothing, and the map for three cards at once',
     expect(cards().filter(({ status, closed }) => status === 0 && !closed).length).toBeLessThanOrEqual(3)
     await pause(100)
   }
+
+  // The card that is read stays where it is when the map grows above it.
+  const place = async () => Math.round((await juniper.boundingBox())!.y)
+  const before = await place()
+  for (const agent of house.service.state.organizations[0]!.agents.slice(1)) agent.attention = 'question'
+  await readAgents(page)
+  await page.locator('[data-card=agent_moss][data-bucket=needs_you]').waitFor({ state: 'attached' })
+  expect(await place()).toBe(before)
 
   await desktop.act('windowminimize', await desktop.act('getactivewindow'))
   await pause(3000)

@@ -19,7 +19,7 @@ import { summaryRegion } from '../card/summary-region.ts'
 import './agent-map.css'
 import { followGestures, mapOverlay } from './gestures.ts'
 import { findOnMap, type Hover, HoverCard, HoverMarks, renewHover } from './hover-card.tsx'
-import { boxOf, createAgentMapLayout, type MapLayout, sectionLabels } from './layout.ts'
+import { boxOf, clusterNear, createAgentMapLayout, type MapLayout, sectionLabels, shiftOf } from './layout.ts'
 import { MapCard } from './map-card.tsx'
 import { MapControls, MapKey } from './map-overlays.tsx'
 import type { ThreadsByAgent } from './map-threads.ts'
@@ -54,19 +54,20 @@ export function AgentMap({ items, threads, onOpenAgent, onOpenThread }: AgentMap
       stopGestures()
     }
   }, [viewport, hover])
+  const latest = useRef(layout)
+  useEffect(() => {
+    latest.current = layout
+  })
   useLayoutEffect(() => {
     const before = hover.getSnapshot()
     const place = before && viewport.place(boxOf(before.cluster)).box
-    viewport.setMap(layout, layout.urgent)
+    const last = latest.current
+    viewport.setMap(layout, layout.urgent, (middle) => shiftOf(clusterNear(last, middle), layout))
     const now = before && renewHover(layout, before)
     // What has moved is no longer under the pointer.
     hover.set(now && dequal(viewport.place(boxOf(now.cluster)).box, place) ? now : null)
   }, [viewport, hover, layout])
 
-  const latest = useRef(layout)
-  useEffect(() => {
-    latest.current = layout
-  })
   const find = (target: EventTarget) =>
     findOnMap(latest.current, target as Element, root.current?.dataset.zoom === 'far')
 

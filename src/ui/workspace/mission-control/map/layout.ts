@@ -1,6 +1,6 @@
 import { attentionBuckets, type AttentionBucket, type AttentionItem } from '../attention.ts'
 import { type Box, type CardLayout, layoutCard, type MapCounts } from './card-layout.ts'
-import type { Size } from './view-transform.ts'
+import type { Point, Size } from './view-transform.ts'
 import type { ThreadsByAgent, ThreadsEntry } from './map-threads.ts'
 
 const cardGap = 28
@@ -45,6 +45,21 @@ export interface MapLayout {
 }
 
 export const boxOf = ({ card: { w, h }, x, y }: MapCluster): Box => ({ x, y, w, h })
+
+/** The card at this point of the map, or the next one to it. */
+export function clusterNear({ clusters }: MapLayout, { x, y }: Point): MapCluster | undefined {
+  const beyond = (at: number, start: number, length: number) => Math.max(start - at, 0, at - start - length)
+  const distances = clusters.map(({ card, ...corner }) =>
+    Math.hypot(beyond(x, corner.x, card.w), beyond(y, corner.y, card.h)),
+  )
+  return clusters[distances.indexOf(Math.min(...distances))]
+}
+
+/** How far the card has moved since. */
+export function shiftOf(before: MapCluster | undefined, { clusters }: MapLayout): Point {
+  const now = clusters.find(({ card }) => card.agentId === before?.card.agentId)
+  return before && now ? { x: now.x - before.x, y: now.y - before.y } : { x: 0, y: 0 }
+}
 
 type Packing = Omit<MapLayout, 'stats' | 'urgent'>
 

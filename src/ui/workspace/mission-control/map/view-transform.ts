@@ -12,6 +12,11 @@ export interface Size {
   readonly height: number
 }
 
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
 export type ZoomLevel = 'far' | 'mid' | 'near'
 
 const topRoom = 72
@@ -43,7 +48,7 @@ export function firstView(screen: Size, map: Size, urgent: Size | null): View {
 }
 
 /** Keeps the point of the screen where it is. */
-export function zoomAt(view: View, factor: number, point: { x: number; y: number }, fit: View): View {
+export function zoomAt(view: View, factor: number, point: Point, fit: View): View {
   const k = clamp(Math.min(0.05, 0.8 * fit.k), view.k * factor, largestZoom)
   const ratio = k / view.k
   return { k, x: point.x - (point.x - view.x) * ratio, y: point.y - (point.y - view.y) * ratio }
@@ -82,7 +87,7 @@ export function onScreen(box: Box, { x, y, k }: View): Box {
 const hoverWidth = 300
 
 /** Beside the node where there is room, else below. */
-export function hoverPlace(box: Box, screen: Size): { x: number; y: number } {
+export function hoverPlace(box: Box, screen: Size): Point {
   if (box.x + box.w + 10 + hoverWidth <= screen.width) return { x: box.x + box.w + 10, y: box.y }
   if (box.x - 10 > hoverWidth) return { x: box.x - 10 - hoverWidth, y: box.y }
   return { x: clamp(8, box.x, Math.max(8, screen.width - hoverWidth)), y: box.y + box.h + 8 }

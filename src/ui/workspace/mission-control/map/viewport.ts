@@ -8,6 +8,7 @@ import {
   firstView,
   fitView,
   onScreen,
+  type Point,
   type Size,
   type View,
   viewBetween,
@@ -36,11 +37,14 @@ export interface MapViewport {
   /** Where the view stands between two movements. */
   readonly resting: ReadableStore<RestingView>
   attach(elements: MapElements, onMove: () => void): () => void
-  /** The map has this size now. Until the person moves it, it is shown whole, or the urgent part of a large one. */
-  setMap(size: Size, urgent: Size | null): void
+  /**
+   * The map has this size now. Until the person moves it, it is shown whole, or the urgent part of a large one. After
+   * that, a card that they read stays where it is: `shiftAt` tells how far the one in the middle has moved on the map.
+   */
+  setMap(size: Size, urgent: Size | null, shiftAt: (middle: Point) => Point): void
   fit(): void
   /** Without a point, around the middle. */
-  zoomBy(factor: number, point?: { x: number; y: number }): void
+  zoomBy(factor: number, point?: Point): void
   panBy(x: number, y: number): void
   showCard(box: Box): void
   /** Brings the place into view when it is not well inside. */
@@ -168,14 +172,20 @@ export function createMapViewport(): MapViewport {
         elements = null
       }
     },
-    setMap(size, urgent) {
+    setMap(size, urgent, shiftAt) {
       map = size
       urgentPart = urgent
       // Its labels may be new.
       writtenZoom = 0
       if (screen.width === 0) return
-      if (isMoved) write()
-      else showUnmoved()
+      if (!isMoved) return showUnmoved()
+      const next = goal ?? view
+      const { x, y, k } = next
+      // From far away nothing is read, and the whole might go out of sight.
+      if (zoomLevelOf(next) === 'far') return write()
+      const shift = shiftAt({ x: (middle().x - x) / k, y: (middle().y - y) / k })
+      if (shift.x === 0 && shift.y === 0) write()
+      else jump({ x: x - shift.x * k, y: y - shift.y * k, k })
     },
     fit() {
       animate(fitted())
