@@ -170,3 +170,14 @@ test('in a narrow window, a link in the panel also closes the panel of the agent
   await panel.getByRole('link', { name: 'Night report' }).click()
   await eventually(async () => expect(await hasFocus('Front Desk')).toBe(true))
 })
+
+test('a side panel that was made wide on a large screen leaves the conversation its room on a small one', async () => {
+  await page.setViewportSize({ width: 1800, height: 800 })
+  await open('Pricing Watch')
+  await page.getByRole('button', { name: 'Toggle workspace for Pricing Watch' }).click()
+  await page.getByRole('separator', { name: 'Resize side panel' }).press('End')
+  const widthOf = async (name: string) => (await page.locator(name).boundingBox())!.width
+  await eventually(async () => expect(await widthOf('#desktop-agent-side-panel')).toBe(768))
+  await page.setViewportSize({ width: 1150, height: 800 })
+  await eventually(async () => expect(await widthOf('section[data-conversation]')).toBeGreaterThan(390))
+})

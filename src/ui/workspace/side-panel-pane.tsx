@@ -20,9 +20,8 @@ const LocalAgentPanel = lateComponent(async () => (await import('./local-agent/l
   isRare: true,
 })
 
-/** For what stands beside the panel: a narrow window has room for only one of them, and a document takes much. */
-export const besideSidePanel =
-  'max-[999px]:has-[~aside:not([hidden])]:hidden has-[~aside_[data-shown-document]]:min-w-100'
+/** For what stands beside the panel, which may have got its width on a larger screen. A narrow one has room for only one. */
+export const besideSidePanel = 'has-[~aside:not([hidden])]:min-w-100 max-[999px]:has-[~aside:not([hidden])]:hidden'
 
 /** The pane at the right of the conversation. The divider must be a child of the layout. */
 export function SidePanelPane() {
@@ -86,7 +85,7 @@ function Pane() {
         event.stopPropagation()
         close()
       }}
-      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink-0 flex-col has-data-shown-document:w-(--desktop-inspector-custom,48rem) has-data-shown-document:shrink max-[999px]:w-auto max-[999px]:min-w-0 max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
+      className="my-2 me-2 flex w-(--desktop-inspector-custom,25rem) min-w-88 shrink flex-col has-data-shown-document:w-(--desktop-inspector-custom,48rem) max-[999px]:w-auto max-[999px]:min-w-0 max-[999px]:flex-1 overflow-hidden rounded-xl border border-sheet-edge bg-bg outline-none"
     >
       <ErrorBoundary resetKey={agentId} onClose={close}>
         {localAgentId === null ? <AgentPanel {...views} /> : <LocalAgentPanel {...views} onClose={close} />}
