@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { errorText, isApiStatus } from '#shared/api-error.ts'
+import { errorText, isApiStatus, isRefusal } from '#shared/api-error.ts'
 import { useAction } from '#ui/base/common/use-action.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Callout } from '#ui/base/kit/callout.tsx'
@@ -69,8 +69,9 @@ export function RelayCommandForm({
       } catch (error) {
         if (signal.aborted) return
         const current = store.read()
-        if (isApiStatus(error, 422) && current?.intent && !current.receipt) {
-          // It would be refused the same way every time, so the person can change it.
+        // An earlier try may have arrived, unless the command would be refused the same way every time.
+        const isRefused = isRefusal(error) && (!intent || isApiStatus(error, 422))
+        if (isRefused && current?.intent && !current.receipt) {
           const refused = { ...current, intent: null }
           store.save(refused)
           setCommand(refused)
