@@ -16,7 +16,9 @@ export interface Refreshed<T> {
   readonly retry: () => void
 }
 
-/** Keeps a value fresh while somebody can see it. One load runs at a time. */
+const longestPauseMs = 60_000
+
+/** Keeps a value fresh while somebody can see it. One load runs at a time, and what fails is tried less and less often. */
 export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
   const [state, setState] = useState<Omit<Refreshed<T>, 'retry'>>({ data: null, error: null })
   const latest = useRef({ refresh, data: state.data })
@@ -28,9 +30,12 @@ export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
     let isStopped = false
     let isLoading = false
     let isAwaited = false
+    let pauseMs = 0
+    let pausesUntil = 0
     const run = async (isForced: boolean) => {
       const { refresh: current, data } = latest.current
-      if (isStopped || (!isForced && (!isPageSeen() || !current.needsRefresh(data)))) return
+      const isDue = isPageSeen() && Date.now() >= pausesUntil && current.needsRefresh(data)
+      if (isStopped || (!isForced && !isDue)) return
       if (isLoading) {
         isAwaited ||= isForced
         return
@@ -38,8 +43,11 @@ export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
       isLoading = true
       try {
         const next = await current.load()
+        pauseMs = 0
         if (!isStopped) setState({ data: next, error: null })
       } catch (error) {
+        pauseMs = Math.min(longestPauseMs, 2 * pauseMs || current.periodMs)
+        pausesUntil = Date.now() + pauseMs
         if (!isStopped) setState((before) => ({ ...before, error: errorText(error, 'Failed to refresh status') }))
       }
       isLoading = false
