@@ -61,14 +61,19 @@ function Sequence({
   ...part
 }: PartProps & { nodes: readonly DiagramNode[]; isFirst?: boolean }) {
   return nodes.map((node, index) => (
-    <Fragment key={keyOf(node, index)}>
+    <Fragment key={keyOf(nodes, node, index)}>
       {index > 0 ? <DownArrow /> : !isFirst && <span className="h-1" />}
       <Node node={node} {...part} />
     </Fragment>
   ))
 }
 
-const keyOf = (node: DiagramNode, index: number) => ('step' in node ? `${node.type}:${node.step.id}` : index)
+/** A step is known by its id, which another one may have too: those of a step's own list follow it in the same line. */
+function keyOf(nodes: readonly DiagramNode[], node: DiagramNode, index: number): string | number {
+  if (!('step' in node)) return index
+  const isFirst = nodes.findIndex((one) => 'step' in one && one.step.id === node.step.id) === index
+  return isFirst ? `step:${node.step.id}` : index
+}
 
 function Node({ node, look, dimmed }: PartProps & { node: DiagramNode }) {
   const part = { look, dimmed }
