@@ -46,8 +46,7 @@ export function channelKind({ reply_places: places }: SlackSettings): 'public' |
   return places.includes('public_channels') ? null : 'private'
 }
 
-const isSame = (one: readonly string[], other: readonly string[]) =>
-  one.length === other.length && other.every((place) => one.includes(place))
+const noChanges: ReadonlyMap<string, boolean> = new Map()
 
 /** Where the bot answers. A choice counts once it is saved. */
 export function ReplyPlaces({
@@ -59,14 +58,20 @@ export function ReplyPlaces({
 }: SlackFormProps & { clearErrors: () => void }) {
   const { agent } = usePanelAgent()
   const { reply_places: saved, can_change_reply_places: canChange } = settings
-  const [draft, setDraft] = useState<readonly string[] | null>(null)
-  const shown = draft ?? saved
+  /** Only what the person has changed: somebody else may change the others meanwhile. */
+  const [changes, setChanges] = useState(noChanges)
+  const changed = [...changes].filter(([place, isOn]) => saved.includes(place) !== isOn)
+  const shown = changed.reduce<readonly string[]>(
+    (places, [place, isOn]) => (isOn ? [...places, place] : places.filter((other) => other !== place)),
+    saved,
+  )
   const mention = botMention(settings)
   const kind = channelKind(settings)
 
   function toggle(place: string, isOn: boolean) {
-    const next = isOn ? [...shown, place] : shown.filter((other) => other !== place)
-    setDraft(isSame(next, saved) ? null : next)
+    const next = new Map(changes).set(place, isOn)
+    if (saved.includes(place) === isOn) next.delete(place)
+    setChanges(next)
     clearErrors()
   }
 
@@ -105,7 +110,7 @@ export function ReplyPlaces({
           })}
       </div>
       <FieldError>{fieldErrors.reply_places?.join(', ')}</FieldError>
-      {draft && (
+      {changed.length > 0 && (
         <div className="flex gap-2">
           <Button
             variant="primary"
@@ -113,7 +118,9 @@ export function ReplyPlaces({
             busy={isSaving}
             disabled={!canChange}
             onClick={() =>
-              void update({ action: 'reply_places', reply_places: shown }).then((isDone) => isDone && setDraft(null))
+              void update({ action: 'reply_places', reply_places: shown }).then(
+                (isDone) => isDone && setChanges(noChanges),
+              )
             }
           >
             {isSaving ? 'Saving…' : 'Save'}
@@ -123,7 +130,7 @@ export function ReplyPlaces({
             size="compact"
             disabled={isSaving}
             onClick={() => {
-              setDraft(null)
+              setChanges(noChanges)
               clearErrors()
             }}
           >
