@@ -25,6 +25,7 @@ test.each([
     page('a@1 b@3'),
     'a b',
   ],
+  ['a turn that was taken back goes', page('a@1 b@2 c@3 d@4'), page('b@2 c@3 e@5'), 'a b c e'],
   ['a message without a turn stands for itself', page('a b'), page('b c'), 'a b c'],
   ['another thread', page('a@1'), page('a@1', { thread: { id: 'native_2', provider: 'claude' } }), 'a'],
 ])('the newest page: %s', (_, shown, newest, expected) => {

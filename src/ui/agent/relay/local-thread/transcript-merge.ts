@@ -27,13 +27,10 @@ export function mergeNewestPage(shown: LocalThreadHistory | null, page: LocalThr
   if (!shown || shown.thread.id !== page.thread.id || shown.thread.provider !== page.thread.provider) return page
   const covered = turnsOf(page)
   if (![...turnsOf(shown)].some((turn) => covered.has(turn))) return page
-  // While Claude Code writes, its messages have passing names.
-  const isPassing = (message: LocalThreadMessage) =>
-    page.thread.provider === 'claude' &&
-    message.id.startsWith('stream:') &&
-    message.turn_id !== null &&
-    message.turn_id === shown.active_turn
-  const kept = shown.messages.filter((message) => !covered.has(turnOf(message)) && !isPassing(message))
+  const isCovered = (message: LocalThreadMessage) => covered.has(turnOf(message))
+  // What stood behind that is gone: the person went back a step, or Claude Code's messages had passing names.
+  const end = shown.messages.findLastIndex(isCovered)
+  const kept = shown.messages.slice(0, end < 0 ? undefined : end).filter((message) => !isCovered(message))
   return { ...page, next_cursor: shown.next_cursor, messages: [...kept, ...page.messages] }
 }
 
