@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentThread, AgentThreadsPage } from '#ui/state/api/clients/threads.ts'
 import { groupThreads, newestThread, threadRefreshInterval } from './cloud-groups.ts'
+import { mergeRefreshedThreads } from './local-pages.ts'
 import { wakeLabel } from './row-words.ts'
 
 const page = (threads: readonly AgentThread[], more: Partial<AgentThreadsPage> = {}): AgentThreadsPage => ({
@@ -35,6 +36,20 @@ test('threads stand in runs of one group, each once and without the main convers
   expect([older, snoozed].map((rows) => rows.map(({ id }) => id))).toEqual([['d'], ['d']])
   expect(newestThread(page(threads, { main_thread_id: 'other' }))?.id).toBe('b')
   expect(newestThread(page([{ id: 'own', is_main: true }]))).toBeNull()
+})
+
+test.each([
+  ['new a b', 'new a b c d', 'comes in'],
+  ['a c', 'a c d', 'is gone'],
+  ['d a b', 'd a b c', 'has moved up'],
+])('of many threads, the first page "%s" leaves "%s" where one %s', (first, expected) => {
+  const pageOf = (ids: string) =>
+    page(
+      ids.split(' ').map((id) => ({ id })),
+      { next_cursor: 'more' },
+    )
+  const { threads: merged } = mergeRefreshedThreads(pageOf('a b c d'), pageOf(first))
+  expect(merged.map(({ id }) => id).join(' ')).toBe(expected)
 })
 
 test('what runs is looked at more often', () => {

@@ -12,11 +12,18 @@ function missingIn<T extends Identified>(shown: readonly T[], fresh: readonly T[
   return shown.filter(({ id }) => !known.has(id))
 }
 
+/** What stands behind the end of the fresh rows. One that stood among them is gone, or not any more as it is shown. */
+function behind<T extends Identified>(fresh: readonly T[], shown: readonly T[]): T[] {
+  const places = new Map(shown.map(({ id }, index) => [id, index]))
+  const end = fresh.findLast(({ id }) => places.has(id))
+  return missingIn(end ? shown.slice(places.get(end.id)) : shown, fresh)
+}
+
 /** A first page that was read again, followed by what is shown of the later pages. */
 export function mergeRefreshedThreads(shown: Page | null, fresh: Page): Page {
   if (!shown) return fresh
   // Without a further page the fresh one is complete: what it lacks is gone.
-  const threads = fresh.next_cursor ? missingIn(shown.threads, fresh.threads) : []
+  const threads = fresh.next_cursor ? behind(fresh.threads, shown.threads) : []
   const isMoreLocal = sameLocalScope(shown, fresh) && fresh.local_next_cursor !== null
   const local = isMoreLocal ? missingIn(shown.local_threads, fresh.local_threads) : []
   if (threads.length === 0 && local.length === 0) return fresh
