@@ -440,6 +440,18 @@ describe('the view of a conversation', () => {
     expect(view().messages.map(({ text }) => text)).toEqual(texts)
   })
 
+  test('shows the first message of a conversation once after a long absence', () => {
+    const client = createConversationClient({ ...idle, messages: [], older_cursor: null })
+    client.submitting(input)
+    client.accepted(receipt)
+    client.connection('reconnecting')
+    client.event({ type: 'snapshot', ...idle, messages: [second], older_cursor: 'gap' })
+    expect(client.prependHistory({ ...idle, messages: [question, first], older_cursor: null }, 'gap')).toBe(true)
+    expect(client.getCanonicalMessages().map(({ text }) => text)).toEqual(
+      [question, first, second].map(({ text }) => text),
+    )
+  })
+
   test('keeps a new message at the end while what was missed has one with the same words', () => {
     const { client, view } = start()
     client.connection('reconnecting')
