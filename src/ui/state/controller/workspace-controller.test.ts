@@ -130,6 +130,7 @@ test('a full disk neither doubles a message nor takes away what was written', as
   service.fillDisk(false)
   await workspace.selectAgent('agent_b')
   expect(workspace.getSnapshot().text).toBe('Kept')
+  expect(service.stored('drafts')).toContainEqual(expect.objectContaining({ agentId: 'agent_b', text: 'Kept' }))
   await workspace.selectAgent('agent_a')
   await vi.waitFor(() => expect(workspace.getSnapshot().pendingOperation).toBe(false))
   expect(textsOf(service, 'agent_a')).toEqual(['Once'])
