@@ -140,7 +140,12 @@ export function mergeRules(
   trusted: readonly TrustedAgentChoice[],
 ): readonly RememberedRule[] {
   const unchanged = roots.filter((root) => kept?.roots.some((old) => isSameAfterStart(old, root)))
-  const rules = (kept?.rules ?? []).filter((rule) => unchanged.some(({ path }) => path === rule.root))
+  /** It matches nothing any more, and would take the place of a new one. */
+  const isOutdated = ({ grant, revision }: RememberedRule) =>
+    trusted.some((agent) => agent.grantId === grant && agent.revision > revision)
+  const rules = (kept?.rules ?? []).filter(
+    (rule) => !isOutdated(rule) && unchanged.some(({ path }) => path === rule.root),
+  )
   for (const { path } of roots) {
     for (const { principalId, agentId, grantId, revision } of trusted) {
       const rule = { root: path, principal: principalId, agent: agentId, grant: grantId, revision }

@@ -61,6 +61,10 @@ test('what was remembered holds for the same folders of the same registration', 
 
   const many = Array.from({ length: 50 }, (_, place) => agent(String(place)))
   await expect(store.preview({ ...setup, trustedAgents: many })).rejects.toThrow('Too many remembered permissions')
+  for (const revision of [1, 2]) {
+    const revised = many.slice(0, 20).map((one) => ({ ...one, revision }))
+    await store.configure({ ...setup, folders: [first, second], trustedAgents: revised })
+  }
   await store.configure({ ...setup, binding: { ...binding, pairingGeneration: 2 } })
   expect(store.snapshot()!.rules).toEqual([])
 
