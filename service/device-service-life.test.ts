@@ -13,7 +13,8 @@ import { isRunning } from '#machine/lock-holder.ts'
 import { abortable } from '#shared/abortable.ts'
 import { pause } from '#shared/clock.ts'
 import { createControlServer } from '../src/runtime/device-service/control/server.ts'
-import { connect, lendComputer } from './testing/lent-computer.ts'
+import { agentId, connect, lendComputer, type LentComputer } from './testing/lent-computer.ts'
+import { signIn } from './testing/sign-in.ts'
 
 test.each(['pause', 'stop', 'SIGTERM', 'SIGKILL'] as const)(
   'nothing runs on after %s, and the cloud knows',
@@ -102,23 +103,37 @@ test('a service that does not listen is ended all the same', async () => {
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false))
 })
 
+/** What the application sets on the computer, for the sign-in of that token. */
+function openAccess({ binding, target, profile, token }: LentComputer, signedIn = 'token') {
+  const { signal } = new AbortController()
+  const session = { token: signedIn, userId: 'usr_ada', organizationId: binding.organizationId, signal }
+  const api = createDeviceApi(createServiceClient(profile.apiOrigin, fetch), session)
+  return createLocalDeviceAccess({ binding, session, target, profile, token, api, signal })
+}
+
+test('a change of the projects takes nothing away when the line is cut on the way', async () => {
+  const computer = await lendComputer()
+  const { cloud, profile, project, home } = computer
+  await connect(computer)
+  await computer.allow('projects', [agentId], project)
+  const access = openAccess(computer, await signIn(cloud, profile.apiOrigin))
+  const watcher = createLocalApprovalWatcher(access, {
+    setup: async () => ({ roots: [project, home], trustedAgents: [], access: 'projects' }),
+    prompt: async () => 'deny',
+  })
+  cloud.faults.set({ requests: [{ on: 'POST /process_surface', do: 'cut-before' }] })
+  await expect(watcher.enable()).rejects.toThrow()
+  expect(await computer.run('echo')).toMatchObject({ state: 'completed' })
+  await watcher.close()
+})
+
 test('a service that is slow for some seconds keeps its owner, its question and the answer', async () => {
   const computer = await lendComputer()
-  const { profile, token, binding, target, project } = computer
+  const { project } = computer
   const lease = await connect(computer)
   await computer.allow('projects', [], project)
   const pid = await computer.start()
-  const { signal } = new AbortController()
-  const session = { token: 'token', userId: 'usr_ada', organizationId: binding.organizationId, signal }
-  const access = createLocalDeviceAccess({
-    binding,
-    session,
-    target,
-    profile,
-    token,
-    api: createDeviceApi(createServiceClient(profile.apiOrigin, fetch), session),
-    signal,
-  })
+  const access = openAccess(computer)
   const answer = Promise.withResolvers<ApprovalDecision>()
   const prompt = vi.fn((_: LocalApprovalRequest, signal: AbortSignal) => abortable(signal, () => answer.promise))
   const watcher = createLocalApprovalWatcher(access, { setup: async () => null, prompt })

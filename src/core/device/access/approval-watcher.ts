@@ -80,7 +80,10 @@ export function createLocalApprovalWatcher(
     check()
     if (!setup || setup.roots.length === 0) return
     checkRoots(setup.roots)
-    let isUnfinished = true
+    const before = await access.status({ isPatient: true }).catch(() => null)
+    check()
+    // What the cloud has said yes to before is only changed, and must not be lost with the line.
+    let isUnfinished = !before?.enabled
     try {
       await access.configure(setup)
       check()
