@@ -33,12 +33,13 @@ test('a change whose answer was lost is shown as it is, and a message is deliver
   const tryAgain = dialog.getByRole('button', { name: 'Try again' })
   await tryAgain.waitFor()
   // Somebody else was faster, so the old version is refused by now.
-  studio.project_visibility.version++
+  const folders = [...(studio.project_visibility.folders as string[]), '/srv/tides']
+  Object.assign(studio.project_visibility, { version: studio.project_visibility.version + 1, folders })
   await tryAgain.click()
   await dialog.getByText('This setting changed. Reload it and try again.').waitFor()
   await tryAgain.click()
   await tryAgain.waitFor({ state: 'detached' })
-  expect(studio.project_visibility.mode).toBe('selected')
+  expect(studio.project_visibility).toMatchObject({ mode: 'selected', folders })
 
   lose('POST /control_delivery_policy', 'cut-after')
   const restriction = dialog.getByRole('switch', { name: 'Restrict incoming Control messages' })

@@ -10,7 +10,16 @@ import { Input } from '#ui/base/kit/input.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Device, ProjectVisibility } from '#ui/state/api/device-records.ts'
 import type { DeviceRegistry } from '#ui/state/cache/types.ts'
-import { folderNameOf, holdsWish, projectFolderPlaceholders, type ProjectsWish, withFolders } from './projects.ts'
+import {
+  applied,
+  changesNothing,
+  folderNameOf,
+  projectFolderPlaceholders,
+  type ProjectsChange,
+  withFolders,
+  withMode,
+  withoutFolder,
+} from './projects.ts'
 import { currentDevice, orSay, readRegistry } from './registry.ts'
 import { Alert, DeviceListGroup, DeviceListRow, DeviceSection, DeviceSwitch, Footnote } from './section-parts.tsx'
 
@@ -27,37 +36,37 @@ const saveFailure = 'Could not save projects. Your changes have been kept.'
 /** Which folders of a computer are offered as projects. */
 export function ProjectsSection({ device, saved, registry, browse }: ProjectsSectionProps) {
   const { pending, error, run } = useAction()
-  /** Stays on screen after a failure. */
-  const [wish, setWish] = useState<ProjectsWish | null>(null)
+  /** Stay on screen after a failure. */
+  const [unsaved, setUnsaved] = useState<readonly ProjectsChange[]>([])
   const [isAdding, setIsAdding] = useState(false)
   const [path, setPath] = useState('')
   const addButton = useRef<HTMLButtonElement>(null)
-  const shown = wish ?? saved
+  const shown = applied(unsaved, saved)
   const isListed = isAdding || (shown.mode === 'selected' && shown.folders.length > 0)
 
-  const current = () => currentDevice(registry, device.id)?.project_visibility
+  const current = () => currentDevice(registry, device.id)?.project_visibility ?? saved
 
-  async function send(next: ProjectsWish): Promise<void> {
-    setWish(next)
+  async function send(changes: readonly ProjectsChange[]): Promise<void> {
+    setUnsaved(changes)
     try {
-      const { mode, folders } = next
-      await registry.projectVisibility(device.id, { mode, folders, version: (current() ?? saved).version })
+      const { version, ...known } = current()
+      await registry.projectVisibility(device.id, { ...applied(changes, known), version })
     } catch (failure) {
       // Only the answer may be lost. Otherwise the next try builds on what is saved by now.
       await readRegistry(registry).catch(() => undefined)
-      if (!holdsWish(current(), next)) throw failure
+      if (!changesNothing(changes, current())) throw failure
     }
-    setWish(null)
+    setUnsaved([])
   }
 
-  const save = (next: ProjectsWish) => run(() => send(next), saveFailure)
+  const save = (...changes: readonly ProjectsChange[]) => run(() => send([...unsaved, ...changes]), saveFailure)
 
   /** The button stands elsewhere when the first folder is there, so the focus waits for what is saved, too. */
-  function closeForm(next: ProjectsWish | null = null): void {
+  function closeForm(change?: ProjectsChange): void {
     flushSync(() => {
       setIsAdding(false)
       setPath('')
-      if (next) void save(next)
+      if (change && !changesNothing([change], shown)) void save(change)
     })
     addButton.current?.focus()
   }
@@ -66,26 +75,22 @@ export function ProjectsSection({ device, saved, registry, browse }: ProjectsSec
     if (!browse) return setIsAdding(true)
     void run(async (signal) => {
       const paths = await browse()
+      if (!paths || signal.aborted) return
+      const change = withFolders(paths)
       // Somebody else may have changed them while the person chose.
-      const next = paths && !signal.aborted && withFolders(wish ?? current() ?? saved, paths)
-      if (next) await send(next)
+      if (!changesNothing([change], applied(unsaved, current()))) await send([...unsaved, change])
     }, saveFailure)
   }
 
   function submitPath(): void {
     if (isBlank(path) || pending) return
-    closeForm(withFolders(shown, [path.trim()]))
-  }
-
-  function remove(position: number): void {
-    const remaining = shown.folders.filter((_, index) => index !== position)
-    void save({ mode: shown.mode, folders: remaining })
+    closeForm(withFolders([path.trim()]))
   }
 
   const discard = () =>
     run(async () => {
       await orSay('Could not reload projects. Your changes have been kept.', () => readRegistry(registry))
-      setWish(null)
+      setUnsaved([])
       setIsAdding(false)
       setPath('')
     })
@@ -131,7 +136,7 @@ export function ProjectsSection({ device, saved, registry, browse }: ProjectsSec
                   size="compact"
                   disabled={pending}
                   focusableWhenDisabled
-                  onClick={() => remove(index)}
+                  onClick={() => void save(withoutFolder(folder))}
                 />
               </DeviceListRow>
             ))}
@@ -196,14 +201,14 @@ export function ProjectsSection({ device, saved, registry, browse }: ProjectsSec
           description="Offer every folder, including new projects you create."
           checked={shown.mode === 'all'}
           disabled={pending}
-          onChange={(isAll) => void save({ mode: isAll ? 'all' : 'selected', folders: shown.folders })}
+          onChange={(isAll) => void save(withMode(isAll ? 'all' : 'selected'))}
         />
       </div>
       <Footnote>Projects set where work starts. Existing threads and commands keep your OS account’s access.</Footnote>
       {error && <Alert>{error}</Alert>}
-      {wish && !pending && (
+      {unsaved.length > 0 && !pending && (
         <div className="flex gap-2 pt-1">
-          <Button variant="primary" size="compact" onClick={() => void save(wish)}>
+          <Button variant="primary" size="compact" onClick={() => void save()}>
             Try again
           </Button>
           <Button variant="ghost" size="compact" onClick={() => void discard()}>

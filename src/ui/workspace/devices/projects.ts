@@ -1,8 +1,16 @@
 import { dequal } from 'dequal/lite'
 import type { ProjectVisibility } from '#ui/state/api/device-records.ts'
 
-/** What the person wants. Its version is that of the newest record when it is sent. */
-export type ProjectsWish = Omit<ProjectVisibility, 'version'>
+export type Projects = Omit<ProjectVisibility, 'version'>
+
+/** What the person wants. It is applied to the newest record, and so keeps what somebody else has changed. */
+export type ProjectsChange = (projects: Projects) => Projects
+
+export const applied = (changes: readonly ProjectsChange[], { mode, folders }: Projects): Projects =>
+  changes.reduce<Projects>((projects, change) => change(projects), { mode, folders })
+
+export const changesNothing = (changes: readonly ProjectsChange[], { mode, folders }: Projects): boolean =>
+  dequal(applied(changes, { mode, folders }), { mode, folders })
 
 export const projectFolderPlaceholders: Readonly<Record<string, string>> = {
   darwin: '/Users/you/Projects',
@@ -12,11 +20,19 @@ export const projectFolderPlaceholders: Readonly<Record<string, string>> = {
 
 export const folderNameOf = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path
 
-/** Null when nothing changes. Folders that were chosen before all were offered come back. */
-export function withFolders({ mode, folders }: ProjectsWish, paths: readonly string[]): ProjectsWish | null {
-  const added = paths.filter((path) => !folders.includes(path))
-  return added.length > 0 || mode === 'all' ? { mode: 'selected', folders: [...folders, ...added] } : null
-}
+/** Folders that were chosen before all were offered come back. */
+export const withFolders =
+  (paths: readonly string[]): ProjectsChange =>
+  ({ folders }) => ({ mode: 'selected', folders: [...folders, ...paths.filter((path) => !folders.includes(path))] })
 
-export const holdsWish = (saved: ProjectVisibility | undefined, { mode, folders }: ProjectsWish): boolean =>
-  saved?.mode === mode && dequal(saved.folders, folders)
+/** The same folder may be there twice. */
+export const withoutFolder =
+  (path: string): ProjectsChange =>
+  ({ mode, folders }) => {
+    const place = folders.indexOf(path)
+    return { mode, folders: folders.filter((_, index) => index !== place) }
+  }
+
+export const withMode =
+  (mode: Projects['mode']): ProjectsChange =>
+  ({ folders }) => ({ mode, folders })
