@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -125,6 +126,21 @@ test('a change of the projects takes nothing away when the line is cut on the wa
   await expect(watcher.enable()).rejects.toThrow()
   expect(await computer.run('echo')).toMatchObject({ state: 'completed' })
   await watcher.close()
+})
+
+test('agents lose their access also while nothing can be written', async () => {
+  const computer = await lendComputer()
+  await connect(computer)
+  await computer.allow('projects', [agentId], computer.project)
+  const pid = await computer.start()
+  // As on a full disk.
+  execFileSync('prlimit', [`--pid=${pid}`, '--fsize=0'])
+  await createLocalApprovalWatcher(openAccess(computer), {
+    setup: async () => null,
+    prompt: async () => 'deny',
+  }).disable()
+  await computer.start()
+  expect(await computer.run('echo')).toMatchObject({ error: 'Local tasks are not allowed for this computer' })
 })
 
 test('a service that is slow for some seconds keeps its owner, its question and the answer', async () => {

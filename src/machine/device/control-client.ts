@@ -27,9 +27,9 @@ const setupLimitMs = 60_000
 const patienceMs = 12_000
 const exitLimitMs = 10_000
 
-/** No device service of this profile runs. */
+/** No device service of this profile runs, or the last one is just ending and hangs up. */
 export const isServiceAbsent = (error: unknown): boolean =>
-  ['ENOENT', 'ECONNREFUSED'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+  ['ENOENT', 'ECONNREFUSED', 'ECONNRESET'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
 
 /** It runs, and does not listen any more. */
 export class SilentDeviceService extends Error {

@@ -167,7 +167,10 @@ export function createLocalApprovalWatcher(
           try {
             await access.configure({ roots: [], trustedAgents: [], access: status?.access ?? 'projects' })
           } catch (error) {
-            if (!(error instanceof SilentDeviceService || isServiceAbsent(error))) throw error
+            // Refused, it could not be written down, as on a full disk.
+            const isOutOfReach =
+              error instanceof SilentDeviceService || error instanceof LocalSetupRefused || isServiceAbsent(error)
+            if (!isOutOfReach) throw error
             await access.forbidAll()
           }
           ignoreFailure(access.track('disabled'))
