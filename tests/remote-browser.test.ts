@@ -104,6 +104,42 @@ function jpegWidth(data: string): number {
   return 0
 }
 
+test('a site that was zoomed on the screen shows the right part, and takes clicks where they are seen', async () => {
+  const { targetId } = await pages.call('Target.createTarget', { url: `http://${computer.host}/` })
+  const { client, frames, isReady } = connect({ rememberedTargetId: targetId })
+  client.resize({ width: 900, height: 600 }, 2)
+  await isReady()
+  const { sessionId } = await pages.call('Target.attachToTarget', { targetId, flatten: true })
+  onTestFinished(async () => {
+    await pages.call('Target.closeTarget', { targetId })
+  })
+  const inPage = async (expression: string) =>
+    (await pages.call('Runtime.evaluate', { expression, returnByValue: true }, sessionId)).result.value as unknown
+  await inPage('onmousedown = ({ clientX, clientY }) => (pressed = [clientX, clientY])')
+
+  const shell = new WebSocket(`ws://${computer.host}/terminal`)
+  onTestFinished(() => shell.close())
+  await new Promise((resolve) => shell.addEventListener('open', resolve))
+  const data = 'xdotool search --onlyvisible --class chrom windowfocus --sync key ctrl+plus\n'
+  // The window may not be ready for it at first.
+  while ((await inPage('innerWidth')) === 900) {
+    shell.send(JSON.stringify({ type: 'input', data }))
+    await pause(1000)
+  }
+
+  await inPage('scrollTo(0, 1e6)')
+  const { length } = frames
+  // An empty part of the page would take almost nothing.
+  await eventually(() => {
+    const still = frames.slice(length).find((frame) => jpegWidth(frame.data) === 1800)
+    expect(still?.data.length).toBeGreaterThan(100_000)
+  })
+  const zoom = 900 / ((await inPage('innerWidth')) as number)
+  const press = { type: 'mousePressed', x: 300, y: 400, button: 'left', clickCount: 1 } as const
+  await client.input('Input.dispatchMouseEvent', press)
+  expect(await inPage('pressed')).toEqual([Math.floor(300 / zoom), Math.floor(400 / zoom)])
+})
+
 test('a page that asked something beforehand or has crashed says so, and a reload ends it', async () => {
   const { targetId, read, leave } = await pages.open('')
   await read('setTimeout(() => confirm("Leave?"), 300)')

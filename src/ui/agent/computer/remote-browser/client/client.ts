@@ -50,7 +50,7 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
   let dialogOwner: PageKind = 'page'
   /** It stays in sight until the browser has closed it. */
   let answeredDialog: PageDialog | null = null
-  const page: ClientContext['page'] = { generation: 0, session: null }
+  const page: ClientContext['page'] = { generation: 0, session: null, zoom: 1 }
 
   const patch = (change: Partial<RemoteBrowserSnapshot>) => {
     if (!isClosed) store.set({ ...getSnapshot(), ...change })
@@ -195,7 +195,11 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
       case 'Page.frameStoppedLoading':
         readTitles()
         return patch({ loading: false })
+      case 'Page.frameResized':
+        return void frames.measure()
       case 'Page.frameNavigated':
+        void frames.measure()
+        return void navigation.readHistory().catch(report)
       case 'Page.navigatedWithinDocument':
         return void navigation.readHistory().catch(report)
       case 'Page.javascriptDialogOpening':
@@ -215,10 +219,11 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
   }
 
   const sessionOf = (kind: PageKind) => (kind === 'page' ? page.session : popups.session)
+  const zoomOf = (kind: PageKind) => (kind === 'page' ? page.zoom : 1)
 
   return {
     ...extensions,
-    ...createLists(call, sessionOf),
+    ...createLists(call, sessionOf, zoomOf),
     getSnapshot,
     subscribe: store.subscribe,
 
@@ -293,8 +298,9 @@ export function createRemoteBrowserClient(options: RemoteBrowserClientOptions): 
       if (session === null || getSnapshot().status !== 'ready') return
       const isIdleMove = 'type' in params && params.type === 'mouseMoved' && !params.buttons
       if (kind === 'page' && !isIdleMove) frames.activity()
+      const place = 'x' in params && { x: params.x / zoomOf(kind), y: params.y / zoomOf(kind) }
       try {
-        await call<DevToolsMethod>(method, params as never, session)
+        await call<DevToolsMethod>(method, { ...params, ...place } as never, session)
       } catch (error) {
         // While a page asks something, it answers nothing else.
         const isAsking = error instanceof DevToolsTimeout && getSnapshot().dialog !== null

@@ -16,6 +16,8 @@ export interface ClientContext {
     generation: number
     /** The session of the selected tab while it is attached. */
     session: string | null
+    /** Whoever uses the whole screen may have zoomed the site. Places in it are told in its own, unzoomed pixels. */
+    zoom: number
   }
 }
 

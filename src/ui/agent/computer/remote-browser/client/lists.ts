@@ -47,6 +47,7 @@ const escape = { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 }
 export function createLists(
   call: DevToolsCall,
   sessionOf: (kind: PageKind) => string | null,
+  zoomOf: (kind: PageKind) => number,
 ): Pick<RemoteBrowserClient, 'takeList' | 'chooseFromList'> {
   return {
     async takeList(kind) {
@@ -57,7 +58,9 @@ export function createLists(
       if (!list || list.options.length > mostOptions) return null
       await call('Input.dispatchKeyEvent', { type: 'keyDown', ...escape }, session)
       await call('Input.dispatchKeyEvent', { type: 'keyUp', ...escape }, session)
-      return list
+      const zoom = zoomOf(kind)
+      const { left, top, width, height } = list
+      return { ...list, left: left * zoom, top: top * zoom, width: width * zoom, height: height * zoom }
     },
     async chooseFromList(index, kind) {
       const session = sessionOf(kind)

@@ -10,6 +10,8 @@ export interface PageFrames {
   receive(frame: Protocol.Page.ScreencastFrameEvent, session: string): void
   resize(size: Size, pixelRatio: number): void
   refit(): void
+  /** Finds out how far the page is zoomed. */
+  measure(): Promise<void>
   activity(): void
   /** Brings a picture soon, also of a page that rests. */
   refresh(): void
@@ -57,7 +59,8 @@ export function createPageFrames(context: ClientContext, onFrame: (frame: Remote
       if (scale !== 1) {
         const { cssVisualViewport } = await call('Page.getLayoutMetrics', undefined, session)
         if (!isCurrent() || !isPossible()) return null
-        options.clip = { x: cssVisualViewport.pageX, y: cssVisualViewport.pageY, width, height, scale }
+        const { pageX, pageY, zoom = 1 } = cssVisualViewport
+        options.clip = { x: pageX * zoom, y: pageY * zoom, width, height, scale }
         scaledStill = { session, width: width * scale, height: height * scale }
       }
       const { data } = await call('Page.captureScreenshot', options, session)
@@ -85,6 +88,14 @@ export function createPageFrames(context: ClientContext, onFrame: (frame: Remote
     refit,
     activity: stills.activity,
     refresh: stills.refresh,
+
+    async measure() {
+      const { session } = page
+      if (session === null) return
+      // A page that cannot say it is about to be replaced, and the next one is asked anew.
+      const metrics = await call('Page.getLayoutMetrics', undefined, session).catch(() => null)
+      if (metrics && page.session === session) page.zoom = metrics.cssVisualViewport.zoom ?? 1
+    },
 
     receive({ data, metadata, sessionId: number }, session) {
       const isCurrent = () => page.session === session

@@ -95,7 +95,7 @@ export function createSelection(
     rest.catch(() => undefined)
     await answers
     // The page behaves as if it had the focus. Told while it asks something, it would crash as soon as it is reloaded.
-    await Promise.all([rest, call('Emulation.setFocusEmulationEnabled', { enabled: true }, session)])
+    await Promise.all([rest, frames.measure(), call('Emulation.setFocusEmulationEnabled', { enabled: true }, session)])
     if (!isCurrent()) return
     patch({ loading: false, pageReady: true, standstill: null })
     frames.refresh()
