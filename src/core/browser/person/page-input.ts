@@ -108,11 +108,16 @@ export async function pressKey(work: TabWork): Promise<object> {
 export async function scrollPage({ browser, tab, operation, info }: TabWork): Promise<object> {
   const { direction } = operation.arguments
   const { width, height, hidden } = await browser.tabs.run(tab, viewportScript)
-  const deltaY = Math.round(height * 0.8) * (direction === 'up' ? -1 : 1)
+  const distance = Math.round(height * 0.8) * (direction === 'up' ? -1 : 1)
   const x = Math.round(width / 2)
   const y = Math.round(height / 2)
   // A tab behind others never answers the wheel.
-  if (hidden) await browser.tabs.run(tab, scrollScript(deltaY))
-  else await browser.tabs.send(tab, 'Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY })
+  if (hidden) await browser.tabs.run(tab, scrollScript(distance))
+  else {
+    // The wheel turns as far on a page that the person has zoomed.
+    const { zoom = 1 } = (await browser.tabs.send(tab, 'Page.getLayoutMetrics')).cssVisualViewport
+    const wheel = { type: 'mouseWheel', deltaX: 0, deltaY: distance * zoom } as const
+    await browser.tabs.send(tab, 'Input.dispatchMouseEvent', { ...wheel, x, y })
+  }
   return { ...(await info()), scrolled: direction }
 }

@@ -15,10 +15,10 @@ export async function captureTab({ browser, tab, info }: TabWork): Promise<objec
 
   let picture = await capture({ quality: 70 })
   if (picture.length > pictureLimit) {
-    const scale = Math.min(1, smallWidth / width)
-    // A clip is counted from the beginning of the document.
-    const { pageX: x, pageY: y } = (await tabs.send(tab, 'Page.getLayoutMetrics')).cssVisualViewport
-    picture = await capture({ quality: 45, clip: { x, y, width, height, scale } })
+    // A clip is counted from the beginning of the document, and as large as the person has zoomed it.
+    const { pageX, pageY, zoom = 1 } = (await tabs.send(tab, 'Page.getLayoutMetrics')).cssVisualViewport
+    const clip = { x: pageX * zoom, y: pageY * zoom, width: width * zoom, height: height * zoom }
+    picture = await capture({ quality: 45, clip: { ...clip, scale: Math.min(1, smallWidth / clip.width) } })
   }
   if (picture.length > pictureLimit) {
     throw new ToolRefusal('too_large', 'The screenshot is too large. Use read instead.')

@@ -1,3 +1,6 @@
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startHttpServer } from '../../testing/http-server.ts'
 import { startAgentSession, startPages } from '../testing/agent-session.ts'
@@ -153,6 +156,29 @@ test('a picture that is too large is taken again, smaller, of what is in view', 
   expect(result.base64.length).toBeGreaterThan(300_000)
 }, 60_000)
 
+test('an agent sees all that is in view on a page that the person has zoomed, and scrolls past nothing', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quillmar-person-'))
+  const profile = join(folder, 'chromium/Default')
+  await mkdir(profile, { recursive: true })
+  const half = { partition: { default_zoom_level: { x: Math.log(0.5) / Math.log(1.2) } } }
+  await writeFile(join(profile, 'Preferences'), JSON.stringify(half))
+  const zoomed = await startPersonBrowser(folder)
+  onTestFinished(zoomed.close)
+  const { act, open } = startAgentSession(zoomed)
+  const pageOf = await startPages()
+  const { tab_id, page } = await open(
+    pageOf(`<body style="height:9999px"><canvas width=1280 height=720 style="position:fixed;inset:0;width:100%;height:100%">
+      </canvas><script>
+      const noise = new ImageData(1280, 720)
+      noise.data.forEach((_, at) => (noise.data[at] = at % 4 === 3 || Math.random() < 0.5 ? 255 : 0))
+      document.querySelector('canvas').getContext('2d').putImageData(noise, 0, 0)</script>`),
+  )
+  const { result } = await act('screenshot', { tab_id })
+  expect(result.base64.length).toBeGreaterThan(300_000)
+  await act('scroll', { tab_id, direction: 'down' })
+  await vi.waitFor(async () => expect(await page.evaluate(() => scrollY / innerHeight)).toBeCloseTo(0.8), 5_000)
+}, 60_000)
+
 test('a yes holds for the control that the person was asked about', async () => {
   const pageOf = await startPages()
   const { asked, person, act, open } = startAgentSession(browser)
@@ -262,7 +288,6 @@ test('no agent reaches the remote debugging of the browser, under any name of th
   const pageOf = await startPages()
   const { act, open } = startAgentSession(browser)
   const { tab_id, page } = await open(pageOf('Start'))
-  const { readFile } = await import('node:fs/promises')
   const [port] = (await readFile(`${browser.configFolder}/chromium/DevToolsActivePort`, 'utf8')).split('\n')
   const hosts = [
     '127.0.0.1',
