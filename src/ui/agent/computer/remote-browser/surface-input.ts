@@ -100,14 +100,14 @@ export function listenToSurface({ client, kind, canvas, field, viewportOf }: Sur
     const press = pressOf(event)
     client
       .copy(kind)
-      .then((text) => text && copyText(text))
-      .catch(() => undefined)
-      .finally(() => {
-        if (letter !== 'X') return
+      .then((text) => {
+        const isCopied = text === '' || copyText(text)
         // Only what was copied may be cut.
+        if (!isCopied || letter !== 'X') return
         sendKey(keys.down(press))
         sendKey(keys.up(press))
       })
+      .catch(() => undefined)
     return true
   }
 
