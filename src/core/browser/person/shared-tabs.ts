@@ -14,6 +14,8 @@ import { isOpenPage } from './web-pages.ts'
 
 const agentWorld = 'quillmar-agent'
 const stopBinding = 'quillmarStop'
+/** A page that is there has answered by then. */
+const awakeMs = 2_000
 
 /** A tab of the person's browser, as far as agents have to do with it. */
 export interface SharedTab {
@@ -181,7 +183,10 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
         tab.sessionId = sessionId
         tab.interruption = new AbortController()
         try {
-          await send(tab, 'Page.enable')
+          // The browser puts tabs away that were not used for long. One of those answers nobody until it is in front.
+          const wake = () => ignoreFailure(cdp.send('Target.activateTarget', { targetId: tab.targetId }))
+          const timer = setTimeout(wake, awakeMs)
+          await send(tab, 'Page.enable').finally(() => clearTimeout(timer))
           await send(tab, 'Runtime.enable')
           await send(tab, 'Runtime.addBinding', { name: stopBinding, executionContextName: agentWorld })
           await send(tab, 'Page.addScriptToEvaluateOnNewDocument', {
