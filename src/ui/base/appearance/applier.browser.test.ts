@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { WindowAppearance } from '#bridge/records.ts'
 import '../../styles.css'
 import { createAppearanceApplier } from './applier.ts'
+import { contrastRatio } from './colour.ts'
 import { deriveCompatVariables } from './compat-variables.ts'
 import { colorTokenVariables } from './palette.ts'
 import { defaultTheme } from './presets.ts'
@@ -81,6 +82,27 @@ test('whatever colours are picked, text can be seen, also beside the page', () =
   store.setColor('light', 'sidebar', '#ffffff')
   expect(getComputedStyle(sidebar).getPropertyValue('--color-fg')).toBe('#171717')
   sidebar.remove()
+})
+
+test.for([
+  ['light', '#8c53cf', '#ffffff'],
+  ['light', '#3b82f6', '#ffffff'],
+  ['dark', '#5c7f18', '#000000'],
+] as const)('in a %s scheme on %s, text in %s can be seen in menus, cards and the message box', (picked) => {
+  const [scheme, background, foreground] = picked
+  const { store } = start()
+  store.setMode(scheme)
+  store.setColor(scheme, 'background', background)
+  store.setColor(scheme, 'foreground', foreground)
+  const hex = (name: string) => {
+    const channels = computed(`var(--color-${name})`).slice(0, 3)
+    return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
+  }
+  for (const ground of ['menu', 'raised', 'composer']) {
+    for (const ink of ['fg', 'tone-danger']) {
+      expect(contrastRatio(hex(ink), hex(ground)), `${ink} on ${ground}`).toBeGreaterThan(3)
+    }
+  }
 })
 
 test('only the latest change tells whether the window followed', async () => {

@@ -80,17 +80,20 @@ const fade = (color: string, percent: number) => `color-mix(in srgb, ${color} ${
 export function derivePalette(palette: ThemePalette): ColorTokens {
   const { accent, background: bg, foreground: fg, sidebar } = palette
   const { mutedInk, sidebarInk, action } = readableColors(palette)
-  // A dark palette may have a white background, so the background decides and not the scheme.
-  const dark = bestTextColor(bg) === '#ffffff'
+  // What is dark has light text: a dark scheme may have a white background, and white text may stand on a bright one.
+  const dark = contrastRatio(fg, '#ffffff') < contrastRatio(bg, '#ffffff')
   const wash = (share: number) => mixColor(bg, fg, share)
   const surface = wash(0.04)
   const raised = dark ? surface : mixColor(bg, '#ffffff', 0.7)
   const selected = wash(0.08)
   const tones = statusToneColors[dark ? 'dark' : 'light']
   const tint = (tone: string) => mixColor(bg, tone, dark ? 0.18 : 0.1)
+  const bestInk = bestTextColor(bg)
+  /** Where tones that are too faint lead to. Cards and menus are made for what is as light or dark as the text. */
+  const strongestInk = (bestInk === '#ffffff') === dark ? bestInk : fg
   /** It also writes on a row that is selected, and on a button of its own colour under the pointer. */
   const legible = (tone: string) =>
-    reachContrast(tone, bestTextColor(bg), textContrast, [
+    reachContrast(tone, strongestInk, textContrast, [
       selected,
       mixColor(dark ? raised : bg, tone, strongestToneFill[dark ? 'dark' : 'light']),
     ])
