@@ -29,6 +29,8 @@ export const lastViewTable = { collection: 'last-view', version: 1 } as const
 
 /** The element that shows it until the page is alive. */
 export const lastViewElement = 'last-view'
+/** The style with its `rules`, until the page writes its own. */
+export const lastViewRulesElement = 'last-view-rules'
 /** Lists files for after the first frame. */
 export const lateCodeElement = 'late-code'
 

@@ -2,7 +2,14 @@ import type { WindowOptions } from '#platform/contract.ts'
 import { type CacheAnswer, readCacheRows } from '#shared/cache-protocol.ts'
 import { pause } from '#shared/clock.ts'
 import { cacheScopeKey } from '#shared/keys.ts'
-import { lateCodeElement, type LastView, lastViewElement, lastViewTable, readLastView } from '#shared/last-view.ts'
+import {
+  lateCodeElement,
+  type LastView,
+  lastViewElement,
+  lastViewRulesElement,
+  lastViewTable,
+  readLastView,
+} from '#shared/last-view.ts'
 import type { CacheRegistry } from '../cache/registry.ts'
 import type { SessionCredentials } from '../service/credentials.ts'
 
@@ -20,6 +27,8 @@ const documentLimitMs = 3000
 const signOutLimitMs = 500
 
 const escapeValue = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+/** What closes a tag could end the element. In a style sheet it means the same when it is escaped. */
+const escapeStyle = (css: string) => css.replaceAll('</', '<\\/')
 
 const stylesheet = /<link rel="stylesheet"[^>]*href="([^"]*)"[^>]*>/
 /** The build puts both behind the content. The first frame waits for them. */
@@ -65,8 +74,7 @@ export function documentWith(view: LastView, document: string, css: string): str
     `(resolution: ${pixelRatio}dppx)`,
     `(prefers-color-scheme: ${isDark ? 'dark' : 'light'})`,
   ].join(' and ')
-  // What closes a tag could end the element. In a style sheet it means the same when it is escaped.
-  const style = `${(css + rules).replaceAll('</', '<\\/')}
+  const style = `${escapeStyle(css)}
     #${lastViewElement} { display: none; position: fixed; inset: 0; z-index: 99; animation: 0s 30s forwards last-view-gone }
     #${lastViewElement} *, #${lastViewElement} ::before, #${lastViewElement} ::after { animation: none !important; transition: none !important }
     @keyframes last-view-gone { to { visibility: hidden } }
@@ -79,7 +87,10 @@ export function documentWith(view: LastView, document: string, css: string): str
     .replace(font, '')
     .replace(earlyScript, '')
     .replace(/<html[^>]*>/, () => `<html ${pairs.join(' ')}>`)
-    .replace('</head>', () => `${first}<style>${style}</style></head>`)
+    .replace(
+      '</head>',
+      () => `${first}<style>${style}</style><style id="${lastViewRulesElement}">${escapeStyle(rules)}</style></head>`,
+    )
     .replace(
       '<div id="root"',
       (root) =>

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import type { WindowAppearance } from '#bridge/records.ts'
+import { lastViewRulesElement } from '#shared/last-view.ts'
 import '../../styles.css'
 import { createAppearanceApplier } from './applier.ts'
 import { contrastRatio } from './colour.ts'
@@ -81,6 +82,17 @@ test('whatever colours are picked, text can be seen, also beside the page', () =
   expect(getComputedStyle(sidebar).getPropertyValue('--color-fg')).toBe('#ffffff')
   store.setColor('light', 'sidebar', '#ffffff')
   expect(getComputedStyle(sidebar).getPropertyValue('--color-fg')).toBe('#171717')
+  sidebar.remove()
+})
+
+test('the inks that the sidebar had at the last start leave with their theme', () => {
+  const style = document.head.appendChild(document.createElement('style'))
+  style.id = lastViewRulesElement
+  style.textContent = '.desktop-sidebar { --color-fg: #ffffff }'
+  start().store.setMode('light')
+  const sidebar = document.body.appendChild(document.createElement('div'))
+  sidebar.className = 'desktop-sidebar'
+  expect(getComputedStyle(sidebar).getPropertyValue('--color-fg')).toBe(defaultTheme.light.foreground)
   sidebar.remove()
 })
 

@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '#bridge/operations.ts'
+import { lastViewRulesElement } from '#shared/last-view.ts'
 import { createSnapshotStore } from '#shared/snapshot-store.ts'
 import type { StyleVariable } from './glass-variables.ts'
 import { paletteVariables, sidebarVariables, withVisibleText } from './palette-variables.ts'
@@ -99,6 +100,8 @@ export function createAppearanceApplier({
   })
   // Nothing is drawn yet that could fade.
   apply()
+  // Those of the last start would outlive their theme.
+  document.getElementById(lastViewRulesElement)?.remove()
 
   return {
     getNativeError: nativeError.getSnapshot,
