@@ -35,6 +35,17 @@ const workspaceFloors = [
   ['chrome', 'store', 'devices', 'welcome', 'analytics'],
 ]
 
+/** The same in a conversation and what it is made of. */
+const conversationFloors = [
+  ['requests'],
+  ['transcript', 'composer'],
+  ['cards', 'documents', 'markdown', 'voice'],
+  ['images', 'integrations'],
+]
+
+/** The same in what all screens follow. */
+const stateFloors = [['controller', 'local-agents'], ['cache'], ['conversation'], ['delivery'], ['api']]
+
 /** The same among the services of the core. */
 const coreFloors = [
   ['bridge', 'roles'],
@@ -117,6 +128,8 @@ export default defineConfig({
     ...rooms.map((room, place) => importRule(`src/ui/${room}`, belowRoom(place))),
     ...floorRules('ui/workspace', workspaceFloors, belowRoom(rooms.indexOf('workspace'))),
     ...floorRules('ui/agent', agentFloors, belowRoom(rooms.indexOf('agent'))),
+    ...floorRules('ui/conversation', conversationFloors, belowRoom(rooms.indexOf('conversation'))),
+    ...floorRules('ui/state', stateFloors, belowRoom(rooms.indexOf('state'))),
     ...floorRules('core', coreFloors, ['core', ...areas.core]),
   ],
 })

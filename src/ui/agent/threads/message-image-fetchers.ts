@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/query-core'
 import { buildSettings } from '#shared/build-settings.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
-import type { FetchMessageImage } from '#ui/conversation/transcript/images/attachments.tsx'
+import type { FetchMessageImage } from '#ui/conversation/images/attachments.tsx'
 import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
 
 export interface ConversationSelection {

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/query-core'
 import { dequal } from 'dequal/lite'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
 import type { ApiClient } from '#ui/state/api/api-client.ts'
-import type { PullRequestDetails } from '#ui/conversation/transcript/markdown/links.ts'
+import type { PullRequestDetails } from '#ui/conversation/markdown/links.ts'
 import type { ConversationSelection } from './message-image-fetchers.ts'
 
 export type LookUpPullRequest = (url: string) => PullRequestDetails | null

@@ -1,5 +1,5 @@
 import { isOneOf, isText } from '#shared/checks.ts'
-import { parsePullRequestLink, type PullRequestDetails } from '#ui/conversation/transcript/markdown/links.ts'
+import { parsePullRequestLink, type PullRequestDetails } from '#ui/conversation/markdown/links.ts'
 import type { ListedRecord } from '#ui/state/api/records.ts'
 
 const statuses = ['open', 'draft', 'merged', 'closed', 'unavailable'] as const

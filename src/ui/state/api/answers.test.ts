@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { BridgedRequest } from '#bridge/records.ts'
-import { platformBillingAction } from '../controller/subscription-change.ts'
 import { type ApiClient, createApiClient } from './api-client.ts'
 
 /** A client whose every request gets the same text as its answer. */
@@ -72,8 +71,8 @@ const answers: [name: string, answer: unknown, call: (api: ApiClient) => Promise
   [
     'the plans of a shared agent',
     { available: false, reason: 'shared', can_make_private: true, sharing_version: 3, version: null, login: null },
-    async ({ sidebar }) => platformBillingAction(await sidebar.subscriptions(agent)),
-    { action_name: 'platform', version: '3' },
+    async ({ sidebar }) => (await sidebar.subscriptions(agent)).sharing_version,
+    3,
   ],
   [
     'a waiting message with a card',

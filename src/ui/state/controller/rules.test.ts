@@ -5,7 +5,7 @@ import type { PresentedMessage } from '../conversation/types.ts'
 import { withFailedReply } from './failed-reply.ts'
 import { createNavigationLinkHandler } from './navigation-links.ts'
 import { describeReplyError, refusalText } from './reply-error.ts'
-import { updateSubscriptionsAndWait } from './subscription-change.ts'
+import { platformBillingAction, updateSubscriptionsAndWait } from './subscription-change.ts'
 import { createViewHistory } from './view-history.ts'
 
 const unreachable = 'Can’t reach your agent right now.'
@@ -123,14 +123,19 @@ test('a subscription change is followed until the settings show it', async () =>
   const applied = { available: false, version: 2 }
   const subscriptions = vi.fn(async () => applied)
   subscriptions.mockResolvedValueOnce({ available: true, version: 1 } as never)
+  const updateSubscriptions = vi.fn(async () => ({ pending: true }) as const)
   const result = updateSubscriptionsAndWait({
-    api: { subscriptions, updateSubscriptions: async () => ({ pending: true }) },
+    api: { subscriptions, updateSubscriptions },
     organizationId: 'org_1',
     agentId: 'agent_a',
-    input: { action_name: 'platform', version: 1 },
+    // The plans of a shared agent have no version of their own.
+    input: platformBillingAction({ available: false, version: '', sharing_version: 3 }),
     signal: new AbortController().signal,
     wait: async () => undefined,
   })
   expect(await result).toBe(applied)
+  expect(updateSubscriptions).toHaveBeenCalledWith(
+    expect.objectContaining({ body: expect.objectContaining({ version: '3' }) }),
+  )
   expect(subscriptions).toHaveBeenCalledTimes(2)
 })

@@ -8,7 +8,7 @@ import type { LocalThreadIntent } from '../cache/rows.ts'
 import type { LocalThreadDraftStore } from '../cache/types.ts'
 import { type ControlOperation, isControlOperationId } from '../delivery/control-operation.ts'
 import { readLocalThreadResult } from '../delivery/local-thread-result.ts'
-import { sendControlIntent } from '../delivery/send-control-intent.ts'
+import { sendControlIntent } from './send-control-intent.ts'
 
 /** A conversation of a coding agent on a computer that a cloud agent is to take over. */
 export interface AdoptionRequest {

@@ -7,7 +7,7 @@ import {
   type Size,
   wheelUnit,
 } from '#shared/page-stream/pointer.ts'
-import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
+import { copyText } from '#ui/conversation/markdown/copy-text.ts'
 import { mayTakeFocus } from '../may-take-focus.ts'
 import type { PageKind, RemoteBrowserClient } from './client/snapshot.ts'
 import { pickFromList } from './pick-from-list.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { copyText } from '#ui/conversation/transcript/markdown/copy-text.ts'
+import { copyText } from '#ui/conversation/markdown/copy-text.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Check, Copy } from '#ui/base/kit/icons/registry.ts'
 

@@ -3,7 +3,7 @@ import { Button } from '#ui/base/kit/button.tsx'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { AgentMarkdown } from '#ui/conversation/transcript/markdown/agent-markdown.tsx'
+import { AgentMarkdown } from '#ui/conversation/markdown/agent-markdown.tsx'
 import type { LocalThreadHistory, LocalThreadMessage } from '#ui/state/api/local-thread-records.ts'
 
 export interface LocalTranscriptProps {

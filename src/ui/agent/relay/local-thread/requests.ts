@@ -11,7 +11,7 @@ import {
   localControlErrorText,
 } from '#ui/state/delivery/control-operation.ts'
 import { readLocalThreadResult } from '#ui/state/delivery/local-thread-result.ts'
-import { observationStopped, sendControlIntent } from '#ui/state/delivery/send-control-intent.ts'
+import { observationStopped, sendControlIntent } from '#ui/state/local-agents/send-control-intent.ts'
 import { releaseActionOf, type SavedReleaseStore } from './saved-release.ts'
 
 export type LocalThreadApi = Pick<ReturnType<ApiClient['localThread']>, 'show' | 'create' | 'read'>

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { ListedRecord } from '#shared/records/cards/records.ts'
 import { type LibraryImageSource, parseAgentLibraryLink } from '#ui/state/api/library-link.ts'
-import { useLazyImage } from '../../transcript/images/use-lazy-image.ts'
+import { useLazyImage } from '../../images/use-lazy-image.ts'
 import { CardButton } from '../kit/footer.tsx'
 
 type Proof = NonNullable<ListedRecord['proof']>[number]

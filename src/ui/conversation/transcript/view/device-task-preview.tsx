@@ -7,7 +7,7 @@ import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { ScrollArea } from '#ui/base/kit/scroll-area.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { DeviceActivity } from '#ui/state/conversation/types.ts'
-import { AgentMarkdown } from '../markdown/agent-markdown.tsx'
+import { AgentMarkdown } from '../../markdown/agent-markdown.tsx'
 
 const statuses: Record<DeviceActivity['status'], { label: string; tone: 'strong' | 'success' | 'danger' | 'warning' }> =
   {

@@ -7,16 +7,16 @@ import { FallbackBoundary } from '#ui/base/kit/fallback-boundary.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
 import { DataCardPart } from '../../cards/card-part.tsx'
-import type { FetchMessageImage } from '../images/attachments.tsx'
+import type { FetchMessageImage } from '../../images/attachments.tsx'
 import { partsOf } from '../model/rows.ts'
 import { Bubble } from './bubble.tsx'
 import { ConversationNote } from './notes.tsx'
 import { useTranscript } from './transcript-context.ts'
 import { TranscriptMarkdown } from './transcript-markdown.tsx'
 
-const MessageImages = lateComponent(async () => (await import('../images/attachments.tsx')).AgentMessageImages)
+const MessageImages = lateComponent(async () => (await import('../../images/attachments.tsx')).AgentMessageImages)
 const MessageAttachments = lateComponent(
-  async () => (await import('../images/attachments.tsx')).AgentMessageAttachments,
+  async () => (await import('../../images/attachments.tsx')).AgentMessageAttachments,
 )
 
 export interface MessagePartsProps {

@@ -8,7 +8,7 @@ import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { PreviewIcon } from '#ui/base/kit/preview-icon.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { isPlainClick } from '../sources/link-clicks.ts'
+import { isPlainClick } from '../../markdown/link-clicks.ts'
 import { chosenSources, sourceIconAddress, webSourceHost } from '../sources/web-source.ts'
 import { useTranscript } from './transcript-context.ts'
 

@@ -5,7 +5,7 @@ import { CollapsiblePanel, CollapsibleRoot, CollapsibleTrigger } from '#ui/base/
 import { Icon } from '#ui/base/kit/icon.tsx'
 import { iconRegistry } from '#ui/base/kit/icons/registry.ts'
 import { Link } from '#ui/base/kit/link.tsx'
-import { openThreadLinkClick } from '../sources/link-clicks.ts'
+import { openThreadLinkClick } from '../../markdown/link-clicks.ts'
 import { TranscriptMarkdown } from './transcript-markdown.tsx'
 import { useTranscript } from './transcript-context.ts'
 

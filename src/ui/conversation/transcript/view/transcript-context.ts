@@ -3,12 +3,12 @@ import type { InteractionPart, WorkflowProposalPart, WorkflowRunPart } from '#sh
 import type { ReadableStore, SnapshotStore } from '#shared/snapshot-store.ts'
 import { keepIfSame } from '#ui/state/conversation/lists.ts'
 import type { PresentedMessage } from '#ui/state/conversation/types.ts'
-import type { FetchMessageImage } from '../images/attachments.tsx'
+import type { FetchMessageImage } from '../../images/attachments.tsx'
 import type { LibraryImageSource } from '#ui/state/api/library-link.ts'
-import type { PullRequestDetails } from '../markdown/links.ts'
+import type { PullRequestDetails } from '../../markdown/links.ts'
 import type { Viewer } from '../model/senders.ts'
 import type { FollowEnd } from '../scroller/follow-end.ts'
-import type { OpenThread } from '../sources/link-clicks.ts'
+import type { OpenThread } from '../../markdown/link-clicks.ts'
 import type { PreviewCache } from '../sources/preview-cache.ts'
 
 /** Who answers. */

@@ -1,4 +1,4 @@
-import { AgentMarkdown, type AgentMarkdownProps } from '../markdown/agent-markdown.tsx'
+import { AgentMarkdown, type AgentMarkdownProps } from '../../markdown/agent-markdown.tsx'
 import { useTranscript } from './transcript-context.ts'
 
 /** Formatted text with all that the transcript's host offers for links and pictures. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { type FormField, type FormValue, isEmptyFormValue } from '#shared/records/form-field.ts'
-import { AgentMarkdown } from '../../../transcript/markdown/agent-markdown.tsx'
+import { AgentMarkdown } from '../../../markdown/agent-markdown.tsx'
 import { missingValue } from '../../../cards/format/field-value.ts'
 import { formatUnitValue } from '../../../cards/format/numbers.ts'
 import { formatCalendarDate } from '../../../cards/format/times.ts'

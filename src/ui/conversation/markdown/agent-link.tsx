@@ -1,7 +1,7 @@
 import { type MouseEvent, type ReactNode, use } from 'react'
 import { buildSettings } from '#shared/build-settings.ts'
 import { normalizeWebUrl } from '#shared/web-address.ts'
-import { isPlainClick } from '../sources/link-clicks.ts'
+import { isPlainClick } from './link-clicks.ts'
 import { InsideLinkContext, MarkdownOptionsContext } from './markdown-options.ts'
 
 const incompleteLink = 'streamdown:incomplete-link'

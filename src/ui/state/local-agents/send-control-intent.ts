@@ -2,8 +2,8 @@ import type { DeviceControlOperation } from '../api/records.ts'
 import { applyControlReceipt, beginControlIntent } from '../cache/local-thread-draft.ts'
 import type { LocalThreadDraft, LocalThreadIntent } from '../cache/rows.ts'
 import type { LocalThreadDraftStore } from '../cache/types.ts'
-import { localControlErrorText } from './control-operation.ts'
-import { pollControlOperation } from './poll-control-operation.ts'
+import { localControlErrorText } from '../delivery/control-operation.ts'
+import { pollControlOperation } from '../delivery/poll-control-operation.ts'
 
 /** Of a request whose thread was left before there was an answer. */
 export const observationStopped = 'Observation stopped. Check this receipt before sending again.'
