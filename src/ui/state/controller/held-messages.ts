@@ -1,19 +1,22 @@
 import { type Clock, pause } from '#shared/clock.ts'
+import type { ApiClient } from '../api/api-client.ts'
 import type { DraftRecord } from '../cache/rows.ts'
 import { followRows } from '../cache/follow-rows.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { deliverInput } from '../delivery/deliver-input.ts'
 import { isInputRefused } from '../delivery/refusal.ts'
 import { type DeliveryApi, isRunReceipt } from '../delivery/types.ts'
-import { mergeIntoComposer } from './composer.ts'
+import { composerOfDraft, mergeIntoComposer } from './composer.ts'
+import { isThreadDeleted, type ThreadReturns } from './deleted-thread.ts'
 import { saveQuietly } from './local-save.ts'
 
 export interface HeldMessagesOptions {
   readonly cache: WorkspaceCache
-  readonly api: DeliveryApi
+  readonly api: DeliveryApi & Pick<ApiClient['conversations'], 'read'>
   readonly clock: Clock
   /** The conversation of this draft is open, and confirms its message itself. */
   isOpen(draftId: string): boolean
+  readonly returns: ThreadReturns
 }
 
 export interface HeldMessages {
@@ -26,21 +29,21 @@ const firstPauseMs = 15_000
 const longestPauseMs = 10 * 60_000
 
 /** Delivers what waits in the drafts of conversations that the person has left, each message under its own key. */
-export function deliverHeldMessages({ cache, api, clock, isOpen }: HeldMessagesOptions): HeldMessages {
+export function deliverHeldMessages({ cache, api, clock, isOpen, returns }: HeldMessagesOptions): HeldMessages {
   const running = new Map<string, AbortController>()
   const mayGo = ({ id, operation }: DraftRecord) => Boolean(operation) && !isOpen(id) && !cache.draftSenders.isTaken(id)
 
   async function settle(id: string, signal: AbortSignal): Promise<void> {
     const input = cache.getDraft(id)?.operation
     if (!input) return
-    let change: Partial<DraftRecord>
+    let change: Partial<DraftRecord> = {}
     try {
       const receipt = await deliverInput(api, input, { signal, runtime: clock, recover: true })
       change = isRunReceipt(receipt) ? { receipt, acceptedAt: clock.now() } : { receipt: null, acceptedAt: null }
     } catch (error) {
-      if (!isInputRefused(error, { retry: true })) throw error
-      const { text = '', attachments = [] } = cache.getDraft(id) ?? {}
-      change = mergeIntoComposer(input, { text, attachments })
+      if (isInputRefused(error, { retry: true })) change = mergeIntoComposer(input, composerOfDraft(cache.getDraft(id)))
+      else if (!(await isThreadDeleted(api, input, error)) || signal.aborted) throw error
+      else if (!(await returns.giveBack(cache, input))) throw error
     }
     const draft = cache.getDraft(id)
     if (signal.aborted || draft?.operation?.key !== input.key) return
@@ -80,7 +83,10 @@ export function deliverHeldMessages({ cache, api, clock, isOpen }: HeldMessagesO
   ]
   review()
   return {
-    viewChanged: () => review(),
+    viewChanged() {
+      review()
+      returns.viewChanged()
+    },
     stop() {
       for (const stop of stops) stop()
       for (const own of running.values()) own.abort()

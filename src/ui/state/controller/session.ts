@@ -12,6 +12,7 @@ import { startBackgroundSync } from './background-sync.ts'
 import { closeConversation } from './close-conversation.ts'
 import { draftFailure, joinDrafts } from './composer.ts'
 import { detachCache } from './detach-cache.ts'
+import { createThreadReturns } from './deleted-thread.ts'
 import { deliverHeldMessages } from './held-messages.ts'
 import { saveQuietly } from './local-save.ts'
 import { loseAgent } from './lose-agent.ts'
@@ -62,6 +63,7 @@ export function createSessionFollower(
       clock: state.deliveryClock,
       isOpen: (draftId) =>
         state.agentId !== null && draftId === conversationKey(state.agentId, state.getSnapshot().conversationId),
+      returns: createThreadReturns(state),
     })
     const sync = startBackgroundSync({
       cache,

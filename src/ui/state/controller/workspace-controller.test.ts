@@ -382,6 +382,31 @@ test('an unconfirmed message comes along from a thread that is gone', async () =
   )
 })
 
+test('a message to a thread that is deleted before it arrives comes back in the main conversation', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  service.play(({ path }) => (path.includes('/input') ? lineCut() : undefined))
+  for (const thread of ['thread_1', 'thread_2']) {
+    await workspace.selectAgent('agent_a', { conversationId: thread })
+    workspace.setText(`To ${thread}`)
+    void workspace.send()
+    await vi.waitFor(() => expect(service.requests.at(-1)).toContain('/input'))
+  }
+  await workspace.selectAgent('agent_b')
+  service.play(({ path, body }) => (/thread_[12]/.test(`${path} ${body}`) ? { status: 404 } : undefined))
+  const { data } = workspace.getSnapshot()
+  await vi.waitFor(() => {
+    for (const thread of ['thread_1', 'thread_2'])
+      expect(data!.getDraft(conversationKey('agent_a', thread))).toMatchObject({ operation: null })
+  })
+  expect(workspace.getSnapshot()).toMatchObject({ text: '', error: null })
+  await workspace.selectAgent('agent_a', { conversationId: 'main' })
+  expect(workspace.getSnapshot()).toMatchObject({
+    text: expect.stringMatching(/To thread_.\n\nTo thread_./) as string,
+    error: 'This thread was deleted. What you had written to it is here now.',
+  })
+})
+
 test('late answers of an agent that was left change nothing', async () => {
   const service = createScriptedService()
   const workspace = await open(service)

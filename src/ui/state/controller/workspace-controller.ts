@@ -7,6 +7,7 @@ import { joinParagraphs } from '../conversation/messages.ts'
 import { createAgentServices } from './agent-services.ts'
 import { closeConversation } from './close-conversation.ts'
 import { createComposer, currentDraft, isComposerLocked, mergeIntoComposer, saveDraft } from './composer.ts'
+import { threadDeleted } from './deleted-thread.ts'
 import { createDeletion } from './deletion.ts'
 import { detachCache } from './detach-cache.ts'
 import { createFallbackRefresh } from './fallback-refresh.ts'
@@ -55,7 +56,7 @@ export function createWorkspaceController(
       attachments: [...values.attachments, ...attachments],
     }))
     if (left) saveQuietly(saveDraft(state, { ...left, text: '', attachments: [], operation: null }), 'Draft')
-    state.publish({ error: 'This thread was deleted. What you had written to it is here now.' })
+    state.publish({ error: threadDeleted })
   }
   // The first view does without it.
   const loadOlder = async () => (await import('./older-messages.ts')).loadOlder(state)
