@@ -134,8 +134,8 @@ export interface EventDraft {
   readonly limits: RunLimitsDraft
 }
 
-export const eventDraft = (trigger: EventTrigger | null, subscriptions: readonly { key: string }[]): EventDraft => ({
-  subscriptionKey: trigger?.subscription_key ?? subscriptions[0]?.key ?? '',
+export const eventDraft = (trigger: EventTrigger | null, subscriptionKey = ''): EventDraft => ({
+  subscriptionKey: trigger?.subscription_key ?? subscriptionKey,
   dailyLimit: numberText(trigger?.daily_limit),
   input: formatJson(trigger?.input ?? {}),
   limits: limitsDraft(trigger?.budgets),
@@ -182,6 +182,6 @@ export function isSaved(automation: Automation, { schedule_key, subscription_key
   if ((schedule ?? trigger)?.version_number !== automation.revision) return false
   const stored = schedule
     ? scheduleSave(automation, schedule, scheduleDraft(schedule, []), schedule.input)
-    : eventSave(automation, trigger!, eventDraft(trigger!, []), trigger!.input)
+    : eventSave(automation, trigger!, eventDraft(trigger!), trigger!.input)
   return holds(stored.settings, settings)
 }

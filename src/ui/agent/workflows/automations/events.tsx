@@ -109,26 +109,34 @@ interface EventTriggerEditorProps extends Pick<TriggerSectionProps, 'automation'
 }
 
 function EventTriggerEditor(props: EventTriggerEditorProps) {
-  const { automation, keptBy, trigger, busy, errors, onSave, onCancel } = props
-  const { event_subscriptions: subscriptions, revision } = automation
+  const { automation, trigger, onCancel } = props
+  const taken = new Set(automation.event_triggers.map(({ subscription_key: key }) => key))
+  const free = automation.event_subscriptions.map(({ key }) => key).filter((key) => !taken.has(key))
+  if (trigger || free.length > 0) return <EventTriggerForm {...props} free={free} />
+  return (
+    <section aria-label="Add event trigger" className="flex flex-col items-start gap-2">
+      <Text as="p" tone="muted">
+        No available subscriptions. Ask the agent to add an event subscription first.
+      </Text>
+      <Button size="compact" onClick={onCancel}>
+        Back to event triggers
+      </Button>
+    </section>
+  )
+}
+
+/** `free`: the subscriptions that have no trigger yet. */
+function EventTriggerForm(props: EventTriggerEditorProps & { free: readonly string[] }) {
+  const { automation, keptBy, trigger, free, busy, errors, onSave, onCancel } = props
+  const { revision } = automation
   const { draft, change, forget } = useKeptDraft<EventDraft>(
     keptBy,
     `event:${automation.id}:${trigger?.id ?? ''}`,
-    () => eventDraft(trigger, subscriptions),
+    () => eventDraft(trigger, free[0]),
     trigger?.revision,
   )
-  if (!trigger && subscriptions.length === 0) {
-    return (
-      <section aria-label="Add event trigger" className="flex flex-col items-start gap-2">
-        <Text as="p" tone="muted">
-          No available subscriptions. Ask the agent to add an event subscription first.
-        </Text>
-        <Button size="compact" onClick={onCancel}>
-          Back to event triggers
-        </Button>
-      </section>
-    )
-  }
+  // One that somebody else has taken since stays chosen, and its save says so.
+  const offered = free.includes(draft.subscriptionKey) ? free : [draft.subscriptionKey, ...free]
   return (
     <TriggerEditor
       label="Edit event trigger"
@@ -148,7 +156,7 @@ function EventTriggerEditor(props: EventTriggerEditorProps) {
         <Field label="Event subscription" error={fieldError(errors, 'subscription_key')}>
           <Select
             block
-            options={subscriptions.map(({ key }) => ({ value: key, label: key }))}
+            options={offered.map((key) => ({ value: key, label: key }))}
             value={draft.subscriptionKey}
             disabled={busy}
             onValueChange={(subscriptionKey) => change({ subscriptionKey })}
