@@ -3,7 +3,7 @@ import { defineConfig, type Plugin } from 'vite'
 import { integrationLogos } from './scripts/vite/integration-logos.ts'
 import { pageBuild } from './vite.shared.ts'
 
-const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR || 'dist')
 
 /**
  * The scripts of the first view, in a few files of about one size. Else each piece that is also used by code on demand

@@ -2,7 +2,7 @@ import { cpSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { build, defineConfig, type Plugin, type UserConfig } from 'vite'
 
-const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR || 'dist')
 const isPackaged = process.env.QUILLMAR_PACKAGED === '1'
 
 function nodeBuild(input: Record<string, string>, codeSplitting: boolean): UserConfig {

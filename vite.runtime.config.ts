@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
 import { runtimeArchive } from './scripts/vite/runtime-archive.ts'
 
-const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR || 'dist')
 
 /** The programs beside the application: one file, since an archive of many would take longer to check and install. */
 export default defineConfig({

@@ -12,7 +12,7 @@ import { coreSwitches } from './core-switches.ts'
 import { runStep } from './run-steps.ts'
 
 const root = resolve(import.meta.dirname, '..')
-const buildFolder = resolve(root, process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const buildFolder = resolve(root, process.env.QUILLMAR_BUILD_DIR || 'dist')
 const { name: id, version, description } = manifest
 const { name, scheme } = channelIdentityFor('release')
 const architecture = process.arch === 'x64' ? 'amd64' : process.arch

@@ -161,7 +161,7 @@ test('a command runs only when the person says so, in a window that stays above 
 })
 
 test('what is asked has the typefaces of the built page', async () => {
-  const page = resolve(import.meta.dirname, '..', process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'ui')
+  const page = resolve(import.meta.dirname, '..', process.env.QUILLMAR_BUILD_DIR || 'dist', 'ui')
   const typefaces = await readTypefaces(openPageFolder(page))
   for (const name of ['Geist Variable', 'Geist Mono Variable']) {
     // It begins as each such file does.

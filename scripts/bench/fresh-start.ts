@@ -16,7 +16,7 @@ export interface Program {
   readonly isThere: string
 }
 
-const core = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist', 'core', 'core.mjs')
+const core = resolve(process.env.QUILLMAR_BUILD_DIR || 'dist', 'core', 'core.mjs')
 
 export const application = (dataFolder: string, origin: string): Program => ({
   path: process.execPath,

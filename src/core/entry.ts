@@ -12,7 +12,7 @@ import { defaultAppearance } from './window/appearance.ts'
 
 const isBundled = !import.meta.url.endsWith('.ts')
 const beside = (path: string) => new URL(path, import.meta.url)
-const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const buildFolder = resolve(process.env.QUILLMAR_BUILD_DIR || 'dist')
 const paths = isBundled
   ? { pageFolder: fileURLToPath(beside('../ui')), cacheWorker: beside('./cache-worker.mjs') }
   : { pageFolder: resolve(buildFolder, 'ui'), cacheWorker: beside('../cache-worker/main.ts') }

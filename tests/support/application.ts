@@ -10,7 +10,7 @@ import { withRealFocus } from './real-focus.ts'
 export const builtCore = resolve(
   import.meta.dirname,
   '../..',
-  process.env.QUILLMAR_BUILD_DIR ?? 'dist',
+  process.env.QUILLMAR_BUILD_DIR || 'dist',
   'core/core.mjs',
 )
 

@@ -27,7 +27,7 @@ const screenControl: ScreenControl = {
   idleState: () => 'active',
 }
 
-const build = resolve(import.meta.dirname, '../..', process.env.QUILLMAR_BUILD_DIR ?? 'dist')
+const build = resolve(import.meta.dirname, '../..', process.env.QUILLMAR_BUILD_DIR || 'dist')
 const resourcesFolder = join(build, 'resources')
 const linux = createLinuxPlatform({ version: '0.1.0', isPackaged: false, resourcesFolder })
 const platform = { ...linux, screenControl, opener: { openAddress: async (address: string) => open(address) } }
