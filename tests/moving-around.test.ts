@@ -97,6 +97,30 @@ test('a click on the agent that is open reads nothing anew', async () => {
   })
 })
 
+test('an agent that was renamed or moved without an answer is not called unsaved', async () => {
+  const choose = async (item: string) => {
+    await page.getByRole('list', { name: 'Agents' }).getByRole('button', { name: /^Moss/ }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  const lose = (on: string) => house.service.faults.set({ requests: [{ on, do: 'cut-after', times: 1 }] })
+  lose('PATCH /rename')
+  await choose('Rename')
+  const field = page.getByRole('textbox', { name: 'Rename Moss' })
+  await field.fill('Moss and Fern')
+  await field.press('Enter')
+  await field.waitFor({ state: 'detached' })
+  lose('PATCH /roster_position')
+  const reads = () => house.service.log.find('GET /agents/page/roster').filter(({ status }) => status === 200).length
+  const before = reads()
+  await choose('Move to top')
+  await eventually(() => expect(reads()).toBeGreaterThan(before))
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)))
+  expect(await page.getByText('The new order could not be saved.').count()).toBe(0)
+  await choose('Rename')
+  await page.getByRole('textbox', { name: /^Rename/ }).fill('Moss')
+  await page.keyboard.press('Enter')
+})
+
 test('an agent that somebody else has changed is deleted at the second try', async () => {
   const agents = () => house.service.state.organizations[0]!.agents
   await row('Moss').click({ button: 'right' })

@@ -1,4 +1,5 @@
 import { createTransaction, type Transaction } from '@tanstack/db'
+import { isRefusal } from '#shared/api-error.ts'
 import { conversationKey } from '#shared/keys.ts'
 import { readAllPages } from '#shared/read-all-pages.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
@@ -71,6 +72,12 @@ export function createRoster(context: CacheContext, activity: LocalRows<Activity
     })
   }
 
+  /** Whether the agent stands with the service where the person has moved it. */
+  function isMoved(agentId: string, placement: RosterPlacement): boolean {
+    const order = agents.rows().map(({ id }) => id)
+    return order.includes(agentId) && reorderRoster(order, agentId, placement).join() === order.join()
+  }
+
   async function settleOrder(): Promise<void> {
     try {
       await agents.refetch()
@@ -98,8 +105,11 @@ export function createRoster(context: CacheContext, activity: LocalRows<Activity
         calls.run(() => api.moveInRoster({ organizationId, agentId, placement })),
       ])
       pending--
-      const [reload] = await Promise.allSettled([pending === 0 ? settleOrder() : undefined])
-      if (call.status === 'rejected') throw call.reason
+      const mayBeMoved = call.status === 'rejected' && !isRefusal(call.reason)
+      const [reload] = await Promise.allSettled([mayBeMoved || pending === 0 ? settleOrder() : undefined])
+      // Only the answer may have been lost.
+      const isMissing = !mayBeMoved || reload.status === 'rejected' || !isMoved(agentId, placement)
+      if (call.status === 'rejected' && isMissing) throw call.reason
       if (reload.status === 'rejected') throw reload.reason
     },
   }

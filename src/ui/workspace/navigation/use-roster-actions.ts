@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { isRefusal } from '#shared/api-error.ts'
 import { pageBridge } from '#ui/base/common/page-bridge.ts'
 import { useWorkspace } from '#ui/state/workspace-context.ts'
 import { openConversation } from '../conversation/show-conversation.ts'
@@ -16,12 +17,15 @@ export function useRosterActions() {
       async rename(agentId: string, name: string, version: number): Promise<void> {
         const { organizationId, data } = workspace.getShellSnapshot()
         if (organizationId === null || !data?.agents.has(agentId)) throw new Error(agentChanged)
-        try {
-          await api.agents.rename({ organizationId, agentId, name, expectedVersion: version })
-        } finally {
-          // After a refusal too: the person then tries again on the agent as it is now.
-          await data.agents.utils.refetch()
-        }
+        const [call] = await Promise.allSettled([
+          api.agents.rename({ organizationId, agentId, name, expectedVersion: version }),
+        ])
+        // After a refusal too: the person then tries again on the agent as it is now.
+        await data.agents.utils.refetch()
+        if (call.status === 'fulfilled') return
+        // Only the answer may have been lost.
+        const isRenamed = !isRefusal(call.reason) && data.agents.get(agentId)?.value.name === name
+        if (!isRenamed) throw call.reason
       },
       openSettings(agentId: string): void {
         openConversation(workspace, agentId)
