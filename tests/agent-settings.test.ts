@@ -208,3 +208,29 @@ test('what was decided just before leaving is carried out', async () => {
   await agents.filter({ hasText: 'Ledger' }).first().click()
   await eventually(() => expect(log.find('POST /subscriptions')).toMatchObject([{ status: 200 }]))
 })
+
+test('a sandbox whose reset was not answered is reset again only after another yes', async () => {
+  await openSetup('Ledger', 'Computer')
+  await sidePanel().getByRole('button', { name: 'Reset sandbox' }).click()
+  const question = page.getByRole('alertdialog', { name: 'Reset sandbox to defaults?' })
+  const reset = question.getByRole('button', { name: 'Delete files and reset' })
+  await question.getByRole('checkbox').click()
+  house.service.faults.set({ requests: [{ on: 'POST /runtime/reset', do: 'cut-after', times: 1 }] })
+  await reset.click()
+  await question.getByText('It was probably reset.').waitFor()
+  await reset.click()
+  await question.getByText('Confirm first').waitFor()
+  expect(house.service.log.find('POST /runtime/reset')).toHaveLength(1)
+  await question.getByRole('button', { name: 'Cancel' }).click()
+})
+
+test('whoever deletes an agent in its Setup writes on to the next one', async () => {
+  await openSetup('Front Desk', 'Name and avatar')
+  await sidePanel().getByRole('button', { name: 'Back to Setup' }).click()
+  await sidePanel().getByRole('button', { name: 'Delete agent' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete agent' }).click()
+  await page
+    .getByRole('textbox', { name: /^Message/ })
+    .and(page.locator(':focus'))
+    .waitFor()
+})

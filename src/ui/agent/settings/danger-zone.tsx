@@ -1,6 +1,7 @@
 import { ConfirmDialog } from '#ui/base/common/confirm-dialog.tsx'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
+import { focusComposer } from '#ui/conversation/composer/composer-focus.ts'
 import { usePanelAgent } from '../panel/use-panel-agent.ts'
 
 export function DangerZone() {
@@ -24,7 +25,11 @@ export function DangerZone() {
         confirmLabel="Delete agent"
         pendingLabel="Deleting…"
         fallbackError="Could not delete the agent. Try again."
-        onConfirm={() => workspace.deleteAgent(agent.id, sharing_version)}
+        onConfirm={async () => {
+          await workspace.deleteAgent(agent.id, sharing_version)
+          // This view has gone with the agent.
+          focusComposer()
+        }}
       />
     </section>
   )

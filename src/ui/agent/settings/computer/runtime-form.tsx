@@ -160,13 +160,22 @@ export function ResetSandbox({ control, onSaved }: Pick<RuntimeFormProps, 'contr
 
   async function reset() {
     if (!isConfirmed) throw new Error('Confirm first that the files may be deleted.')
+    const before = control.getSnapshot().data?.version
     const isReset = await control.save(({ version }) =>
       api.sidebar.resetRuntime({
         ...call,
         body: { expected_version: version, acknowledge_data_loss: true },
       }),
     )
-    if (!isReset) throw new Error(control.getSnapshot().error ?? 'The sandbox could not be reset.')
+    if (!isReset) {
+      const { data, error } = control.getSnapshot()
+      if (data && data.version !== before) {
+        // Another press would delete the files of the new computer, and is a decision of its own.
+        setIsConfirmed(false)
+        throw new Error('No answer came, but the sandbox has changed since. It was probably reset.')
+      }
+      throw new Error(error ?? 'The sandbox could not be reset.')
+    }
     onSaved('Sandbox reset to defaults')
   }
 
