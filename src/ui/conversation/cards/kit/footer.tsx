@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode, Ref } from 'react'
+import { type ComponentProps, type ReactNode, type Ref, useEffect, useState } from 'react'
 import { mergeClassNames } from '#ui/base/kit/core/merge-class-names.ts'
 import { type CardStatus, CardStatusGlyph } from './status-glyph.tsx'
 import './footer.css'
@@ -15,10 +15,24 @@ export interface CardStatusLineProps {
   children?: ReactNode
 }
 
+/** A card that comes is announced by its question. Its status would be read out before that, and is news only later. */
+const quietMs = 1000
+
 /** Says how the answer stands. It takes the focus when the control that had it is gone. */
 export function CardStatusLine({ hint, tone = 'quiet', ref, children }: CardStatusLineProps) {
+  const [isNews, setIsNews] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setIsNews(true), quietMs)
+    return () => clearTimeout(timer)
+  }, [])
   return (
-    <p ref={ref} role="status" tabIndex={-1} className={`card-status-line card-status-${tone}`}>
+    <p
+      ref={ref}
+      role="status"
+      aria-live={isNews ? 'polite' : 'off'}
+      tabIndex={-1}
+      className={`card-status-line card-status-${tone}`}
+    >
       {children}
       {hint && <span className="card-hint">{hint}</span>}
     </p>
