@@ -121,7 +121,7 @@ test.each([
   [
     'text, with a table',
     'one',
-    '<p></p><table><tr><td>two</td><td>three<br>four</td></tr><tr><td>4</td><td>5</td></tr></table>',
+    '<table><tr><td>two</td><td>three<br>four</td></tr><tr><td>4</td><td>5</td></tr></table>',
     'one\n\n| two | three four |\n| --- | --- |\n| 4 | 5 |',
   ],
 ])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
@@ -218,4 +218,20 @@ test('a comment that was begun is there again with its document, until it is sen
 
   await openEditor(markdown, notes)
   await expect.element(comment).not.toBeInTheDocument()
+})
+
+test('the cards stay in their places when the text of a comment that is being written goes', async () => {
+  const nothing = async () => {}
+  const comments = { createThread: nothing, reply: nothing, setResolved: nothing }
+  const handle = await openEditor('{++one++}{>>@Ines<<}\n\ntwo\n\nthree\n\nfour', { comments })
+  const places = () =>
+    [...document.querySelectorAll<HTMLElement>('[data-card]')].map(({ style }) => style.getPropertyValue('--card-top'))
+  await userEvent.dblClick(page.getByText('four'))
+  await userEvent.click(page.getByRole('button', { name: 'Comment on selection' }))
+  await userEvent.keyboard('Why?')
+  await expect.poll(places).toEqual([expect.stringMatching(/px/), expect.stringMatching(/[1-9]\d+px/)])
+  const before = places()
+  await handle.replay('{++one++}{>>@Ines<<}\n\ntwo\n\nthree', moss)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(places()).toEqual(before)
 })

@@ -5,6 +5,7 @@ import { $isQuoteNode } from '@lexical/rich-text'
 import {
   $addUpdateTag,
   $createLineBreakNode,
+  $createParagraphNode,
   $findMatchingParent,
   $getSelection,
   $isElementNode,
@@ -16,6 +17,7 @@ import {
   mergeRegister,
   PASTE_COMMAND,
   PASTE_TAG,
+  type RangeSelection,
   SELECTION_INSERT_CLIPBOARD_NODES_COMMAND,
 } from 'lexical'
 import { $startOf } from './blocks.ts'
@@ -57,6 +59,19 @@ function $wordsOf([list, ...more]: readonly LexicalNode[]): readonly LexicalNode
   return words.some($isBlock) ? $wordsOf(words) : words
 }
 
+const $isTable = (node: LexicalNode | undefined) => /^\|.*\|\n\| ---/.test(node?.getTextContent() ?? '')
+
+/** In one line with other text, a table would be none. The person writes on below it. */
+function $insertApart(selection: RangeSelection, nodes: readonly LexicalNode[]): void {
+  const before = $isTable(nodes[0]) && $createParagraphNode()
+  selection.insertNodes([
+    ...(before ? [before] : []),
+    ...nodes,
+    ...($isTable(nodes.at(-1)) ? [$createParagraphNode()] : []),
+  ])
+  if (before && before.isAttached() && before.isEmpty()) before.remove()
+}
+
 /** Fits what was copied elsewhere into the document. */
 export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
   mergeRegister(
@@ -90,7 +105,11 @@ export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
           return true
         }
         const list = $findMatchingParent($startOf(selection), $isListItemNode)?.getParent()
-        if (!$isListNode(list) || !$isListItemNode(list.getParent())) return false
+        if (!$isListNode(list) || !$isListItemNode(list.getParent())) {
+          if (!$isTable(nodes[0]) && !$isTable(nodes.at(-1))) return false
+          $insertApart(selection, nodes)
+          return true
+        }
         if (nodes.length < 2 || !nodes.some($isBlock)) return false
         const items = $itemsOf(nodes)
         if (items.length > 0) selection.insertNodes([$createListNode(list.getListType()).append(...items)])

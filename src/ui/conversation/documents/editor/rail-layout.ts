@@ -1,6 +1,6 @@
 export interface RailCard {
   readonly id: string
-  /** Where the text is that it belongs to, or null without one. */
+  /** Where the text is that it belongs to, or null without one: then it stands behind the others. */
   readonly wanted: number | null
   readonly height: number
 }
@@ -18,7 +18,7 @@ export function layOutRail(cards: readonly RailCard[], activeId: string | null):
   const sorted = cards.toSorted((a, b) => (wish(a) === wish(b) ? 0 : wish(a) - wish(b)))
   const active = Math.max(
     0,
-    sorted.findIndex(({ id }) => id === activeId),
+    sorted.findIndex(({ id, wanted }) => id === activeId && wanted !== null),
   )
   const tops = sorted.map(({ wanted }) => wanted ?? 0)
   for (let index = active + 1; index < sorted.length; index++)

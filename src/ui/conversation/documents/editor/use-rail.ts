@@ -53,7 +53,9 @@ export function useRail(
           const element = elements.get(id)
           if (!element) return []
           const anchor = keys[0] === undefined ? null : surface!.editor.getElementByKey(keys[0])
-          const place = anchor && anchor.getBoundingClientRect().top - top
+          // A card whose text is gone stays where it was.
+          const last = Number.parseFloat(element.style.getPropertyValue('--card-top'))
+          const place = anchor ? anchor.getBoundingClientRect().top - top : Number.isNaN(last) ? null : last
           return [{ id, wanted: place, height: element.offsetHeight }]
         }),
         active,
