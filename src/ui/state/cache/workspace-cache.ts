@@ -18,7 +18,7 @@ import { createLocalCollections } from './local-collections.ts'
 import { createRoster } from './roster.ts'
 import { createStore } from './store.ts'
 import { createTeamAppIcon, createTeamApps } from './team-apps.ts'
-import type { ImageRow, TeamAppsValue, ValueRow } from './rows.ts'
+import type { ImageRow, TeamAppsValue, UnfinishedRow, ValueRow } from './rows.ts'
 import type {
   CachePersistence,
   DeviceGrants,
@@ -145,9 +145,11 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
     showLastView,
     async hydrate() {
       await showLastView()
-      await Promise.all([local.pages.ready(), local.conversations.ready()])
-      const oldest = Date.now() - longestUnfinishedMs
-      await local.unfinished.removeWhere(({ changedAt }) => changedAt < oldest)
+      const since = Date.now() - longestUnfinishedMs
+      const isCurrent = ({ changedAt }: UnfinishedRow) => changedAt > since
+      // Forms that show them may open soon. What cannot be removed now, as on a full disk, goes at a later start.
+      const begun = local.unfinished.removeWhere((row) => !isCurrent(row)).catch(() => undefined)
+      await Promise.all([begun, local.pages.ready(), local.conversations.ready()])
     },
 
     readDrafts: local.drafts.ready,
