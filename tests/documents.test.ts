@@ -131,9 +131,27 @@ test('text that cannot be saved stays, until it is saved or given up', async () 
   await openStormPage(page)
   expect(await textOf(page).textContent()).toContain('Unanswered')
 
+  const close = async () => {
+    const ended = new Promise((resolve) => application.process.once('exit', resolve))
+    await desktop.act('key', 'alt+F4')
+    return ended
+  }
   house.service.faults.clear()
-  const ended = new Promise((resolve) => application.process.once('exit', resolve))
-  await desktop.act('key', 'alt+F4')
-  await ended
+  await close()
   expect(documentOf(house).draft?.content).toContain('Unanswered')
+
+  application = await house.start({ desktop })
+  ;({ page } = application)
+  await openStormPage(page)
+  house.service.faults.set({ requests: [{ on: 'PUT /draft', do: 'answer', status: 500, error: 'Out of order.' }] })
+  await textOf(page).getByText('Night guests').click()
+  await page.keyboard.type('Given up')
+  await page.getByRole('alert').filter({ hasText: 'Out of order.' }).waitFor()
+  page.on('dialog', () => undefined)
+  const ended = close()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+  await ended
+  application = await house.start({ desktop })
+  await openStormPage(application.page)
+  expect(await textOf(application.page).textContent()).not.toContain('Given up')
 })
