@@ -4,9 +4,8 @@ import type { ApiClient } from '../api/api-client.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import type { PendingInput } from '../delivery/types.ts'
 import { composerOfDraft, currentDraft, isComposerLocked, mergeIntoComposer } from './composer.ts'
+import { messageReturned } from './reply-error.ts'
 import type { ControllerState } from './state.ts'
-
-export const threadDeleted = 'This thread was deleted. What you had written to it is here now.'
 
 /** Whether a message found no thread any more, while its agent is still there. */
 export async function isThreadDeleted(
@@ -49,14 +48,14 @@ export function createThreadReturns(state: ControllerState): ThreadReturns {
       const id = conversationKey(agentId)
       const draft = isShown ? currentDraft(state) : cache.getDraft(id)
       const written = mergeIntoComposer(input, composerOfDraft(draft))
-      if (isShown) state.publish({ ...written, error: threadDeleted })
+      if (isShown) state.publish({ ...written, error: messageReturned })
       else untold.add(agentId)
       await cache.saveDraft({ ...draft, id, agentId, conversationId: mainConversation, ...written })
       return true
     },
     viewChanged() {
       const { agentId } = state
-      if (agentId !== null && isOpen(agentId) && untold.delete(agentId)) state.publish({ error: threadDeleted })
+      if (agentId !== null && isOpen(agentId) && untold.delete(agentId)) state.publish({ error: messageReturned })
     },
   }
 }

@@ -10,6 +10,12 @@ export interface ReplyError {
 export const draftsLost =
   'Quillmar’s files on this computer were damaged. Something you had written but not sent may be lost.'
 
+export const threadDeleted = 'This thread was deleted. What you had written to it is here now.'
+export const messageReturned = 'A thread was deleted before your message to it arrived. The message is here now.'
+
+/** Nothing is left to try again. */
+const finalNews: ReadonlySet<string> = new Set([accessLost, draftsLost, threadDeleted, messageReturned])
+
 /** Said of a link that was followed. Reading the open conversation anew would not help. */
 const foreignLink = /^This (?:link|conversation) belongs to another organization\./
 const limitNotice =
@@ -42,8 +48,7 @@ export function refusalText(error: unknown, fallback: string): string {
 /** What a person reads of a failure, and whether it helps to try again. */
 export function describeReplyError(text: string): ReplyError {
   const message = cleaned(text)
-  const isFinal = message === accessLost || message === draftsLost
-  if (isFinal || foreignLink.test(message) || limitNotice.test(message)) return { message, retry: false }
+  if (finalNews.has(message) || foreignLink.test(message) || limitNotice.test(message)) return { message, retry: false }
   if (message.startsWith('The agent stopped reporting this run')) {
     return { message: 'This reply stopped updating. Send another message to carry on.', retry: true }
   }

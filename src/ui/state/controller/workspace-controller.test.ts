@@ -403,7 +403,7 @@ test('a message to a thread that is deleted before it arrives comes back in the 
   await workspace.selectAgent('agent_a', { conversationId: 'main' })
   expect(workspace.getSnapshot()).toMatchObject({
     text: expect.stringMatching(/To thread_.\n\nTo thread_./) as string,
-    error: 'This thread was deleted. What you had written to it is here now.',
+    error: 'A thread was deleted before your message to it arrived. The message is here now.',
   })
 })
 
