@@ -2,12 +2,13 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from '#ui/base/kit/testing/render.tsx'
 import { useVisibleRefresh } from './use-visible-refresh.ts'
 
-test('what cannot be read is asked for less and less often', async () => {
+test('what cannot be read is asked for less and less often, until it can be read again', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const load = vi.fn<() => Promise<string>>().mockRejectedValue(new Error('No access'))
   function Card() {
-    return useVisibleRefresh({ load, needsRefresh: (data) => data === null, periodMs: 2000 }).data
+    const { data, retry } = useVisibleRefresh({ load, needsRefresh: () => true, periodMs: 2000 })
+    return <button onClick={retry}>{data}</button>
   }
   render(<Card />)
   await vi.advanceTimersByTimeAsync(10_000)
@@ -15,6 +16,8 @@ test('what cannot be read is asked for less and less often', async () => {
   await vi.advanceTimersByTimeAsync(110_000)
   expect(load).toHaveBeenCalledTimes(6)
   load.mockResolvedValue('Running')
-  await vi.advanceTimersByTimeAsync(60_000)
+  document.querySelector('button')!.click()
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(document.body.textContent).toContain('Running')
+  expect(load).toHaveBeenCalledTimes(12)
 })

@@ -31,10 +31,10 @@ export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
     let isLoading = false
     let isAwaited = false
     let pauseMs = 0
-    let pausesUntil = 0
+    let failedAt = 0
     const run = async (isForced: boolean) => {
       const { refresh: current, data } = latest.current
-      const isDue = isPageSeen() && Date.now() >= pausesUntil && current.needsRefresh(data)
+      const isDue = isPageSeen() && Date.now() - failedAt >= pauseMs && current.needsRefresh(data)
       if (isStopped || (!isForced && !isDue)) return
       if (isLoading) {
         isAwaited ||= isForced
@@ -47,7 +47,7 @@ export function useVisibleRefresh<T>(refresh: Refresh<T>): Refreshed<T> {
         if (!isStopped) setState({ data: next, error: null })
       } catch (error) {
         pauseMs = Math.min(longestPauseMs, 2 * pauseMs || current.periodMs)
-        pausesUntil = Date.now() + pauseMs
+        failedAt = Date.now()
         if (!isStopped) setState((before) => ({ ...before, error: errorText(error, 'Failed to refresh status') }))
       }
       isLoading = false
