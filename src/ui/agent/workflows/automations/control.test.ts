@@ -64,6 +64,9 @@ test('a start whose answer was lost is repeated under its id; a refused or succe
   const first = start({ a: 1, b: { c: 2, d: 3 } })
   expect(await control.runNow({})).toBe(false)
   expect(await first(({ reject }) => reject(new Error('The line is cut')))).toBe(false)
+  // An editor that opens now can be written in at once.
+  control.clearScheduleErrors()
+  expect(control.getSnapshot()).toMatchObject({ error: null, loading: false })
   expect(await start({ b: { d: 3, c: 2 }, a: 1 })(({ reject }) => reject(new TavApiError('No', { status: 409 })))).toBe(
     false,
   )

@@ -126,6 +126,8 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   let load = new AbortController()
   let runsLoad = new AbortController()
   let startingIn: number | null = null
+  /** What an editor could not save may stand there all the same. */
+  let mayHaveSaved = false
   const keptBy = signIn ?? {}
   /** The request ids of starts whose answer was lost. The same start again gives the same run. */
   const starts = keptValuesOf(keptBy)
@@ -193,6 +195,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     loadWith(async (signal) => ({ automation: await api.automation({ ...call, automationKey, signal }) }))
 
   function show(automationKey: string): void {
+    mayHaveSaved = false
     update({ error: null, openedRun: null })
     void loadRuns(automationKey)
     void loadAutomation(automationKey)
@@ -215,7 +218,10 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     const isSave = change.action === 'save'
     const current = generation
     const finish = (changed: Automation): ChangeResult => {
-      if (current === generation) update({ automation: changed, saving: false })
+      if (current === generation) {
+        mayHaveSaved = false
+        update({ automation: changed, saving: false })
+      }
       return { ok: true }
     }
     update({ saving: true, error: null, [errors]: null })
@@ -229,6 +235,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       const error = failureText(failure)
       if (current === generation) {
         noteFailure(failure)
+        mayHaveSaved ||= isSave
         update({ error, [errors]: failure instanceof TavApiError ? failure.errors : null, saving: false })
         // It may have counted without an answer, or somebody else was faster. An editor keeps what was typed.
         if (!isSave && !isAccessLost(failure)) void loadAutomation(selected)
@@ -237,11 +244,12 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     }
   }
 
-  /** For an editor that opens or closes. The save that failed there may have counted. */
+  /** For an editor that opens or closes. It cannot be used during a read, so there is one only where it may bring news. */
   function clearErrors(errors: TriggerErrors): void {
-    const { error, selected } = state()
+    const { selected } = state()
     update({ error: null, [errors]: null })
-    if (error !== null && selected !== null) void loadAutomation(selected)
+    if (mayHaveSaved && selected !== null) void loadAutomation(selected)
+    mayHaveSaved = false
   }
 
   /** What stands there in place of the known revision, and whether it is the draft: its answer may have been lost. */
