@@ -71,7 +71,11 @@ export function RuntimeForm({ state, control, onSaved }: RuntimeFormProps) {
         },
       }),
     )
-    if (!isSaved) return
+    if (!isSaved) {
+      // It was probably changed all the same, and the next change is a decision of its own.
+      if (control.getSnapshot().data?.version !== data?.version) setIsAcknowledged(false)
+      return
+    }
     cancel()
     onSaved('Sandbox runtime updated')
   }
