@@ -56,6 +56,7 @@ function RelayAttachmentRow({ attachment: { file_id, filename, size_bytes } }: {
       signal.throwIfAborted()
       saveFile(file.blob, filename)
     }, 'File could not be downloaded. Try again.')
+  const label = pending ? 'Downloading…' : 'Download'
   return (
     <div className="flex flex-col gap-1">
       <div className="flex items-center gap-3">
@@ -66,11 +67,11 @@ function RelayAttachmentRow({ attachment: { file_id, filename, size_bytes } }: {
         <Button
           variant="outline"
           size="compact"
-          aria-label={`Download ${readableFileName(filename)}`}
+          aria-label={`${label} ${readableFileName(filename)}`}
           busy={pending}
           onClick={() => void download()}
         >
-          {pending ? 'Downloading…' : 'Download'}
+          {label}
         </Button>
       </div>
       <FailureText>{error}</FailureText>
