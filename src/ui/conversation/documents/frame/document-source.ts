@@ -101,7 +101,8 @@ export function documentSource(options: DocumentSourceOptions): DocumentSource {
     viewerName: viewer.name,
     start: versionOf(page, agentName),
     canEdit,
-    kept: options.kept,
+    // An older version would take it away from the latest one.
+    kept: canEdit ? options.kept : undefined,
     async saveDraft(content, revision) {
       // What could not be saved outlives the sign-in, and would be saved as the next person's.
       if (!options.isViewerSignedIn()) throw new Error(`Sign in as ${viewer.name} to save this.`)

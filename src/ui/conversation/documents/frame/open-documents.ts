@@ -38,8 +38,8 @@ const readUnsaved = recordOf<{ readonly text: string; readonly start: ServedText
 const keepAfterMs = 500
 
 /** Keeps text beyond the window while its save fails or is not answered, and goes on with what was left of that. */
-function openSaver({ start, canEdit, kept, saveDraft: save }: DocumentSource): DraftSaver {
-  const left = canEdit ? readUnsaved(kept?.get('text')) : undefined
+function openSaver({ start, kept, saveDraft: save }: DocumentSource): DraftSaver {
+  const left = readUnsaved(kept?.get('text'))
   // The last save may have arrived after all.
   const begun = left?.text === start.markdown ? start : { ...start, ...left?.start }
   const saver = createDraftSaver({ start: begun, save })
