@@ -83,6 +83,17 @@ test('a save whose answer is lost is nobody else’s change, and what was writte
   expect(saver.state.getSnapshot()).toEqual({ isSaving: false, isPending: false, error: null, newer: null })
 })
 
+test('what is given up while it is being saved does not come back when that fails', async () => {
+  const answer = Promise.withResolvers<never>()
+  const { saver, write } = open(() => answer.promise)
+  write('one')
+  const saved = saver.save()
+  saver.discard()
+  answer.reject(new Error('The connection failed'))
+  await saved
+  expect(saver.state.getSnapshot()).toMatchObject({ isPending: false, error: null })
+})
+
 test('letters that were not saved and are taken back leave no failure behind', async () => {
   const { saver, write } = open(vi.fn().mockRejectedValueOnce(new Error('The connection failed')))
   write('one')

@@ -88,6 +88,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
   const unanswered = new Set<string>()
   let isPending = false
   let isHalted = false
+  let isDiscarded = false
   let running: Promise<void> | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -100,6 +101,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
         change({ error: null })
         continue
       }
+      isDiscarded = false
       change({ isSaving: true, isPending: true })
       try {
         const answer = await send(markdown, base.revision)
@@ -111,9 +113,11 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
         const isOpen = newer && (newer.version > seenVersion || isNewer(newer, answer))
         change({ error: null, newer: isOpen ? newer : null })
       } catch (error) {
-        isPending = true
         const isStale = error instanceof DocSaveConflict
         if (!isStale) unanswered.add(markdown)
+        // What the person has given up meanwhile does not come back.
+        if (isDiscarded) continue
+        isPending = true
         // Meanwhile the person has decided to keep their text, which now goes over the newer one.
         if (isStale && base !== baseline) continue
         isHalted = true
@@ -190,6 +194,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
       clearTimeout(timer)
       isPending = false
       isHalted = false
+      isDiscarded = true
       change({ isPending: false, error: null, newer: null })
     },
   }
