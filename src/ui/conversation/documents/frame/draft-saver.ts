@@ -132,6 +132,8 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
 
   function save(): Promise<void> {
     clearTimeout(timer)
+    // Whoever keeps a copy of the text takes the next one.
+    if (running) change({})
     running ??= run().finally(() => (running = null))
     return running
   }
