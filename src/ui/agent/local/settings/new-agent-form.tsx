@@ -7,6 +7,7 @@ import { Field } from '#ui/base/kit/field.tsx'
 import { Input } from '#ui/base/kit/input.tsx'
 import { Textarea } from '#ui/base/kit/textarea.tsx'
 import type { LocalAgentWorkspaceStore } from '#ui/state/local-agents/agents-store.ts'
+import { useShell } from '#ui/state/workspace-context.ts'
 import { LocalAgentFields } from './agent-fields.tsx'
 import { longestInstructions, longestName, useAgentDraft } from './use-agent-draft.ts'
 
@@ -25,7 +26,9 @@ export interface NewLocalAgentFormProps {
 
 /** Creates an agent on this computer. */
 export function NewLocalAgentForm({ store, status, name, onNameChange, audience, onCreated }: NewLocalAgentFormProps) {
-  const draft = useAgentDraft(undefined, store ?? undefined)
+  // The store may come later, and would then begin anew.
+  const keptBy = useShell(({ data }) => data?.queryClient)
+  const draft = useAgentDraft(undefined, keptBy)
   const { pending, error, clearError, run } = useAction()
   const [fieldError, setFieldError] = useState<string | null>(null)
   const [hadInstructions] = useState(draft.instructions !== '')
