@@ -53,9 +53,10 @@ export function useKeptState<Value>(owner: object | undefined, name: string, sta
   const all = owner && (keptValuesOf(owner) as Map<string, Kept<Value>>)
   const beyond = owner && lasting.get(owner)
   const [value, setValue] = useState(() => {
-    const kept = all?.get(name)
-    if (kept) return kept.value
-    const [left, first] = [beyond?.get(name), start()]
+    const [kept, first] = [all?.get(name), start()]
+    // Where nothing was begun, what could not be read before may be there by now.
+    if (kept && !(beyond && dequal(kept.value, first))) return kept.value
+    const left = beyond?.get(name)
     return left !== undefined && isLike(left, first) ? (left as Value) : first
   })
   const latest = useRef(value)
