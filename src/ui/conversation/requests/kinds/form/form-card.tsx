@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useId, useLayoutEffect, useRef, useState } from 'react'
+import { isObject } from '#shared/checks.ts'
 import type { FormSpec } from '#shared/records/form-spec.ts'
 import type { InteractionAnswer } from '#shared/records/interaction-response.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
@@ -44,9 +45,11 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   const { form, source_icon_url } = interaction.payload
   const { source, items, noun, submit } = form
   const titleId = useId()
-  const [state, setState] = useKeptState(interaction.payload, 'fields', () =>
-    fillIn(form, createFormState(form, entry.answer), actions.kept.get('fields')),
-  )
+  const [state, setState] = useKeptState(interaction.payload, 'fields', () => {
+    const left = actions.kept.get('fields')
+    const first = createFormState(form, entry.answer)
+    return isObject(left) ? fillIn(form, first, left.values, left.revision === interaction.revision) : first
+  })
   const own = usePicks(props, () => (entry.answer?.items && lastPicks(entry)) ?? keptAtFirst(form))
   const [message, setMessage] = useState<ReactNode>(null)
   const [openItem, setOpenItem] = useState<string | null>(null)
@@ -75,7 +78,7 @@ export function AgentFormCard(props: RequestCardProps<'form'>) {
   useLayoutEffect(() => {
     goOn.current = () => {
       if (message !== null) setMessage(null)
-      actions.kept.set('fields', editedValues(form, state))
+      actions.kept.set('fields', { revision: interaction.revision, values: editedValues(form, state) })
       answering.goOn()
     }
   })

@@ -55,12 +55,14 @@ export function editedValues(form: FormSpec, state: FormState): FormValues {
   return edited
 }
 
-/** Fills in what was kept of that. The agent may ask something else by now: then only text stays. */
-export function fillIn(form: FormSpec, state: FormState, kept: unknown): FormState {
+/** Fills in what was kept of that. Unless the agent still asks the very `same`, only text stays. */
+export function fillIn(form: FormSpec, state: FormState, kept: unknown, same: boolean): FormState {
   if (!isObject(kept)) return state
   eachField(form, (path, field) => {
     const value = Object.hasOwn(kept, path) ? kept[path] : undefined
-    const fits = isTextField(field) ? typeof value === 'string' : value !== undefined && isFormValue(value, field)
+    const fits = isTextField(field)
+      ? typeof value === 'string'
+      : same && value !== undefined && isFormValue(value, field)
     if (fits) state.get(path)?.set({ ...startField(field, value as FormValue), isEdited: true })
   })
   return state
