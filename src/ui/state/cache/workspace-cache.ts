@@ -78,13 +78,20 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
   }
 
   const local = createLocalCollections(context)
+  /** A full disk may not let them go, and what was sent would be there again. */
+  const forgotten = new Set<string>()
   // What cannot be stored stays for as long as the page is there.
   const unfinished: KeptValues = {
-    get: (id) => local.unfinished.collection.get(id)?.value,
-    set: (id, value) => void local.unfinished.save({ id, value, changedAt: Date.now() }).catch(() => undefined),
+    get: (id) => (forgotten.has(id) ? undefined : local.unfinished.collection.get(id)?.value),
+    set(id, value) {
+      forgotten.delete(id)
+      local.unfinished.save({ id, value, changedAt: Date.now() }).catch(() => undefined)
+    },
     delete(id) {
       // What could not be read yet has been seen by nobody.
-      if (local.unfinished.collection.has(id)) local.unfinished.remove(id).catch(() => undefined)
+      if (!local.unfinished.collection.has(id)) return
+      forgotten.add(id)
+      local.unfinished.remove(id).catch(() => undefined)
     },
   }
   keepBeyondWindow(queryClient, unfinished)
