@@ -76,14 +76,18 @@ function CreateDialog({ orletId, client }: HostedCodexState) {
       pending={creation.pending}
       error={creation.error}
       onClose={close}
-      onCreate={(choice) =>
-        creation.run(async (signal) => {
+      onCreate={async (choice) => {
+        // Also when the person was taken elsewhere meanwhile.
+        let isCreated = false
+        await creation.run(async (signal) => {
           const thread = await client.ask('create', choice ?? undefined, readLocalConversation)
+          isCreated = true
           if (signal.aborted) return
           workspace.showHostedCodex(orletId, { creating: false, thread: { ...thread } })
           focusComposer(orletId)
         }, 'Could not open Codex.')
-      }
+        return isCreated
+      }}
     />
   )
 }

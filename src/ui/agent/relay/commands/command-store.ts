@@ -74,7 +74,8 @@ export function createRelayCommandStore(
     retain() {
       const command = read()
       if (!command?.intent) throw new Error('A pending Relay command is required.')
-      const list = retained()
+      // Those that are done have been seen, and would take the place of others.
+      const list = retained().filter(({ receipt }) => receipt?.state !== 'completed')
       const known = list.find(({ intent }) => intent.key === command.intent!.key)
       if (known && !dequal(known.intent, command.intent)) throw new Error('The saved Relay command changed.')
       if (!known) writeRetained([...list, command as SentCommand])
