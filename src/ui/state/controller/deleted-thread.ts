@@ -2,8 +2,10 @@ import { isApiStatus } from '#shared/api-error.ts'
 import { conversationKey, mainConversation } from '#shared/keys.ts'
 import type { ApiClient } from '../api/api-client.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
+import { joinParagraphs } from '../conversation/messages.ts'
 import type { PendingInput } from '../delivery/types.ts'
 import { composerOfDraft, currentDraft, isComposerLocked, mergeIntoComposer } from './composer.ts'
+import { saveQuietly } from './local-save.ts'
 import { messageReturned } from './reply-error.ts'
 import type { ControllerState } from './state.ts'
 
@@ -27,8 +29,8 @@ export async function isThreadDeleted(
 }
 
 export interface ThreadReturns {
-  /** False while the person cannot write there. */
-  giveBack(cache: WorkspaceCache, input: PendingInput): Promise<boolean>
+  /** With what was written in the thread since. False while the person cannot write there. */
+  giveBack(cache: WorkspaceCache, input: PendingInput): boolean
   /** Another conversation is open. */
   viewChanged(): void
 }
@@ -41,16 +43,21 @@ export function createThreadReturns(state: ControllerState): ThreadReturns {
     state.agentId === agentId && state.getSnapshot().conversationId === mainConversation
 
   return {
-    async giveBack(cache, input) {
-      const { agentId } = input
+    giveBack(cache, input) {
+      const { agentId, conversationId } = input
       const isShown = isOpen(agentId)
       if (isShown && isComposerLocked(state)) return false
       const id = conversationKey(agentId)
       const draft = isShown ? currentDraft(state) : cache.getDraft(id)
-      const written = mergeIntoComposer(input, composerOfDraft(draft))
+      const composers = [cache.getDraft(conversationKey(agentId, conversationId)), draft].map(composerOfDraft)
+      const written = mergeIntoComposer(input, {
+        text: joinParagraphs(composers.map(({ text }) => text)),
+        attachments: composers.flatMap(({ attachments }) => attachments),
+      })
       if (isShown) state.publish({ ...written, error: messageReturned })
       else untold.add(agentId)
-      await cache.saveDraft({ ...draft, id, agentId, conversationId: mainConversation, ...written })
+      // On a full disk it stays in memory. A second try would double it.
+      saveQuietly(cache.saveDraft({ ...draft, id, agentId, conversationId: mainConversation, ...written }), 'Draft')
       return true
     },
     viewChanged() {

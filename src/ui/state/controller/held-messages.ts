@@ -43,7 +43,8 @@ export function deliverHeldMessages({ cache, api, clock, isOpen, returns }: Held
     } catch (error) {
       if (isInputRefused(error, { retry: true })) change = mergeIntoComposer(input, composerOfDraft(cache.getDraft(id)))
       else if (!(await isThreadDeleted(api, input, error)) || signal.aborted) throw error
-      else if (!(await returns.giveBack(cache, input))) throw error
+      else if (!returns.giveBack(cache, input)) throw error
+      else change = { text: '', attachments: [] }
     }
     const draft = cache.getDraft(id)
     if (signal.aborted || draft?.operation?.key !== input.key) return

@@ -382,7 +382,9 @@ test('an unconfirmed message comes along from a thread that is gone', async () =
   )
 })
 
-test('a message to a thread that is deleted before it arrives comes back in the main conversation', async () => {
+test('a message to a thread that is deleted before it arrives comes back in the main conversation, once', async () => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warned.mockRestore())
   const service = createScriptedService()
   const workspace = await open(service)
   service.play(({ path }) => (path.includes('/input') ? lineCut() : undefined))
@@ -391,8 +393,10 @@ test('a message to a thread that is deleted before it arrives comes back in the 
     workspace.setText(`To ${thread}`)
     void workspace.send()
     await vi.waitFor(() => expect(service.requests.at(-1)).toContain('/input'))
+    workspace.setText('and more')
   }
   await workspace.selectAgent('agent_b')
+  service.fillDisk(true)
   service.play(({ path, body }) => (/thread_[12]/.test(`${path} ${body}`) ? { status: 404 } : undefined))
   const { data } = workspace.getSnapshot()
   await vi.waitFor(() => {
@@ -400,9 +404,10 @@ test('a message to a thread that is deleted before it arrives comes back in the 
       expect(data!.getDraft(conversationKey('agent_a', thread))).toMatchObject({ operation: null })
   })
   expect(workspace.getSnapshot()).toMatchObject({ text: '', error: null })
+  service.fillDisk(false)
   await workspace.selectAgent('agent_a', { conversationId: 'main' })
   expect(workspace.getSnapshot()).toMatchObject({
-    text: expect.stringMatching(/To thread_.\n\nTo thread_./) as string,
+    text: expect.stringMatching(/^To thread_.\n\nand more\n\nTo thread_.\n\nand more$/) as string,
     error: 'A thread was deleted before your message to it arrived. The message is here now.',
   })
 })
