@@ -59,6 +59,7 @@ test('after a click on the conversation the person writes on where they were', a
   const conversation = page.getByRole('region', { name: 'Conversation', exact: true })
   await conversation.getByText('Four lines are enough').click()
   await page.keyboard.type('Good ')
+  await page.keyboard.press('ControlOrMeta+a')
   await conversation.locator('pre').last().click()
   await page.keyboard.type('work')
   await conversation.getByText('Four lines are enough').click()

@@ -34,6 +34,11 @@ export function writeInComposer({ key, ctrlKey, metaKey, altKey, target, current
   // The space bar scrolls.
   const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
   // React also tells of what happens in a dialog that was opened from here.
-  if (isLetter && target instanceof Element && currentTarget.contains(target) && target.matches(textOfConversation))
-    currentTarget.querySelector<HTMLElement>(field)?.focus()
+  if (!isLetter || !(target instanceof Element) || !currentTarget.contains(target)) return
+  const box = target.matches(textOfConversation) && currentTarget.querySelector<HTMLElement>(field)
+  if (!box) return
+  box.focus()
+  // What is selected there, perhaps since it was copied, is not to be written over.
+  if (box instanceof HTMLTextAreaElement) box.selectionStart = box.selectionEnd
+  else getSelection()?.collapseToEnd()
 }
