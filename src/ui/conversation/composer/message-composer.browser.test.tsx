@@ -199,6 +199,26 @@ test.each([
   },
 )
 
+test('an Enter that is held down sends nothing, and whoever leaves right after another one has sent the message', async () => {
+  const search = Promise.withResolvers<void>()
+  const owner = setUp({
+    loadCommands: (...query) =>
+      query[2].startsWith('k') ? endless() : search.promise.then(() => loadCommands(...query)),
+  })
+  await userEvent.click(field())
+  await userEvent.keyboard('Ask @led')
+  const enter = { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 13, text: '\r' }
+  await session.send('Input.dispatchKeyEvent', enter)
+  await session.send('Input.dispatchKeyEvent', { ...enter, autoRepeat: true })
+  await session.send('Input.dispatchKeyEvent', { ...enter, type: 'keyUp' })
+  search.resolve()
+  await expect.poll(() => owner.text()).toBe('Ask @ledger ')
+  expect(owner.onSubmit).not.toHaveBeenCalled()
+  await userEvent.keyboard('or @kes{Enter}{Enter}')
+  await userEvent.click(page.getByTestId('pane'), { position: { x: 5, y: 5 } })
+  expect(owner.onSubmit.mock.calls).toEqual([['Ask @ledger or @kes']])
+})
+
 test('an input method and a paste write behind a name whose Enter waits for the agents, not into it', async () => {
   const search = Promise.withResolvers<void>()
   const owner = setUp({ loadCommands: (...query) => search.promise.then(() => loadCommands(...query)) })

@@ -163,15 +163,25 @@ export function useMenuKeys({
       const name = earlyRef.current?.name ?? place?.trigger
       // The one that we press waits no more.
       if (!name || event.key !== 'Enter' || search !== 'loading' || !event.isTrusted) return false
-      earlyRef.current = { name, caret: $caretPlace(), sends: earlyRef.current !== null }
-      clearTimeout(enterTimer.current)
-      enterTimer.current = setTimeout(() => settleEnter(true), longestEnterWait)
+      // A key held down is one press.
+      if (!event.repeat) {
+        earlyRef.current = { name, caret: $caretPlace(), sends: earlyRef.current !== null }
+        clearTimeout(enterTimer.current)
+        enterTimer.current = setTimeout(() => settleEnter(true), longestEnterWait)
+      }
     } else if (event.key === 'ArrowDown') setMarked({ of: open, index: activeIndex === last ? 0 : activeIndex + 1 })
     else if (event.key === 'ArrowUp') setMarked({ of: open, index: activeIndex === 0 ? last : activeIndex - 1 })
     else choose(active)
     event.preventDefault()
     event.stopPropagation()
     return true
+  })
+
+  /** Whoever goes elsewhere has sent the message. A button beside the text does with it what it says. */
+  const onBlur = useEffectEvent(({ relatedTarget }: FocusEvent): false => {
+    const box = editor.getRootElement()?.closest('fieldset')
+    if (earlyRef.current?.sends && !box?.contains(relatedTarget as Node | null)) settleEnter(true)
+    return false
   })
 
   useEffect(() => settleEnter(), [search])
@@ -189,6 +199,7 @@ export function useMenuKeys({
         },
         COMMAND_PRIORITY_LOW,
       ),
+      editor.registerCommand(BLUR_COMMAND, (event) => onBlur(event), COMMAND_PRIORITY_NORMAL),
       editor.registerCommand(KEY_DOWN_COMMAND, (event) => isWriting(event) && $partWords(), COMMAND_PRIORITY_CRITICAL),
       editor.registerCommand(PASTE_COMMAND, () => $partWords(), COMMAND_PRIORITY_CRITICAL),
       ...menuKeys.map((command) => editor.registerCommand(command, (event) => onKey(event), COMMAND_PRIORITY_NORMAL)),
