@@ -135,6 +135,8 @@ test('those who listen hear the question or the beginning of an answer, nothing 
   expect(spoken()).toBe('Juniper: Late')
   update([...past, { ...sent, delivery: 'waiting' }], { active: false })
   expect(spoken()).toBe('Waiting to send')
+  update(past, { active: false })
+  expect(spoken()).toBe('')
 })
 
 test.each([0, 40, 70, 100, 300])(

@@ -70,6 +70,9 @@ export function EndOfWork({
   const [isAwaited, setIsAwaited] = useState(isWorking)
   const [knownId, setKnownId] = useState(isWorking ? undefined : answer?.id)
   const [spoken, setSpoken] = useState('')
+  const isWaiting = last?.delivery === 'waiting'
+  // Else the older answer would be read out once more when the message waits no longer.
+  if (isWaiting && spoken) setSpoken('')
   if (isWorking) {
     if (!isAwaited) setIsAwaited(true)
     if (spoken) setSpoken('')
@@ -80,5 +83,5 @@ export function EndOfWork({
     if (isAwaited) setIsAwaited(false)
     if (answer.id !== knownId) setKnownId(answer.id)
   }
-  return <VisuallyHidden role="status">{last?.delivery === 'waiting' ? 'Waiting to send' : spoken}</VisuallyHidden>
+  return <VisuallyHidden role="status">{isWaiting ? 'Waiting to send' : spoken}</VisuallyHidden>
 }
