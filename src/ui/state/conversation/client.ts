@@ -114,8 +114,9 @@ export function createConversationClient(
       const hadGap = state.history.hasGap()
       if (page.conversation_id !== state.record.conversation_id || !state.history.prepend(page, cursor)) return false
       collectMessages(state, page.messages)
-      // What was under way before a long absence may be among them, also what the conversation began with.
-      const isFirst = state.inputs.values().some(({ baseline }) => baseline.size === 0)
+      // What was under way before a long absence may be among them, also what the conversation began with. An agent that
+      // could not be read has no cursor: nobody knows what was there already.
+      const isFirst = record.older_cursor === null && state.inputs.values().some(({ baseline }) => baseline.size === 0)
       if (hadGap || isFirst) reconcileWith(state, page.messages)
       rebuild()
       return true
