@@ -131,7 +131,8 @@ test('a model with little room gets less to read, and answers all the same', asy
   const { client, profile, thread } = await startAll(({ body }) => {
     const hasRead = body.input.at(-1)!.type === 'function_call_output'
     const isTooMuch = JSON.stringify(body.input).length > 30_000
-    if (isTooMuch) return { status: hasRead ? 400 : 0, code: 'context_length_exceeded' }
+    const declined = { pieces: ['It is'], everyMs: 20, code: 'context_length_exceeded' }
+    if (isTooMuch) return { ...declined, status: hasRead ? 400 : 0 }
     return hasRead ? { pieces: ['It is long.'] } : { call: { name: 'read', arguments: { path: 'long.txt' } } }
   })
   const folder = join(profile.directory, 'project')
@@ -140,8 +141,10 @@ test('a model with little room gets less to read, and answers all the same', asy
   await client.request('saveAgent', { id: thread.agentId, folder })
   const { id: threadId } = await client.request('createThread', { agentId: thread.agentId })
   for (const letter of ['a', 'b', 'c']) {
-    await say(client, threadId, letter.repeat(15_000))
+    const { id } = await say(client, threadId, letter.repeat(15_000))
     expect(await lastStatus(client, threadId)).toMatchObject({ status: 'completed' })
+    const { events } = await client.request('history', { threadId })
+    expect(localReplyText(events.filter(({ operationId }) => operationId === id))).toBe('It is long.')
   }
 })
 

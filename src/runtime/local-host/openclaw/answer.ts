@@ -14,18 +14,29 @@ export type Reply = ReturnType<typeof createReply>
 
 /** The reply of a whole turn, with a line between its messages. */
 export function createReply(report: TurnReport) {
-  let length = 0
+  let said = ''
   let gap = ''
+  let answerStart = 0
   return {
-    isTooLong: () => length > longestReply,
+    isTooLong: () => said.length > longestReply,
     add(text: string) {
       if (!text) return
       report.text(gap + text)
-      length += gap.length + text.length
+      said += gap + text
       gap = ''
     },
     endMessage() {
-      if (length > 0) gap = '\n\n'
+      if (said) gap = '\n\n'
+    },
+    beginAnswer() {
+      answerStart = said.length
+    },
+    /** For an answer that broke off, when another one is to take its place. */
+    takeBackAnswer() {
+      if (said.length === answerStart) return
+      said = said.slice(0, answerStart)
+      gap = said && '\n\n'
+      report.text(said, { replace: true })
     },
   }
 }
@@ -71,6 +82,7 @@ export interface Question {
 export async function askPatiently({ open, body, reply, report, signal }: Question): Promise<Answer> {
   for (let tries = 0; ; tries++) {
     const { endpoint, key, model, ended } = open()
+    reply.beginAnswer()
     const events = askModel({
       endpoint,
       key,

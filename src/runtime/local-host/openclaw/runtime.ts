@@ -148,6 +148,7 @@ export function createOpenClawRuntime(collaborators: {
           return { answer: await ask(input), input }
         } catch (error) {
           if (!mayBeTooMuch(error) || earlierLength === 0) throw error
+          reply.takeBackAnswer()
         }
       }
       throw new Error('The model takes no conversation')
@@ -164,6 +165,7 @@ export function createOpenClawRuntime(collaborators: {
       } catch (error) {
         const less = mayBeTooMuch(error) ? withLessOutput(input) : null
         if (!less) throw error
+        reply.takeBackAnswer()
         input = less
         return goOn()
       }
