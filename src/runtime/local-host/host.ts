@@ -58,11 +58,8 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
 }
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */
-export function endForsakenTurns({ catalog, turns, runner }: Host): void {
-  const forsaken = turns.withStatus('running').filter((turn) => !runner.recover(turn))
-  catalog.change(() => {
-    for (const turn of forsaken) turns.setState(turn, { status: 'interrupted' })
-  })
+export function endForsakenTurns({ turns, runner }: Host): void {
+  for (const turn of turns.withStatus('running')) runner.recover(turn)
 }
 
 /** Stops what works, and what was started for it. */

@@ -45,12 +45,15 @@ test('a damaged file of the agents is kept aside, and told of once, whoever of s
   expect(files.filter((name) => name.includes('damaged'))).toHaveLength(1)
 })
 
-test('agents can be read also while nothing can be written', async () => {
-  const { profile, client, start } = await createHostProfile()
-  const ended = once(await start(), 'exit')
-  const { agentId } = await createConversation(client, 'http://127.0.0.1:9/v1')
-  await client.request('shutdown')
-  await ended
+test('agents can be read also while nothing can be written, not even that one of them was interrupted', async () => {
+  const model = await startModelServer((question) => ({ ...echo(question), everyMs: 60_000 }))
+  onTestFinished(model.close)
+  const { profile, client, start, kill } = await createHostProfile()
+  const first = await start()
+  const { id: threadId, agentId } = await createConversation(client, model.endpoint)
+  await client.request('submit', { threadId, operationId: randomUUID(), text: 'Hello', attachments: [] })
+  while (model.questions.length === 0) await pause(20)
+  await kill(first)
   const program = fileURLToPath(new URL('../main.ts', import.meta.url))
   const words = [process.execPath, program, '--standalone-local', profile.directory, 'build']
   const host = spawnProcess('sh', ['-c', 'ulimit -f 0 && exec "$@"', 'sh', ...words], { stdio: 'ignore' })

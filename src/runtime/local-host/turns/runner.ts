@@ -17,8 +17,8 @@ interface RunningTurn {
 export interface TurnRunner {
   /** Begins what waits in the conversation, one turn after another. */
   advance(threadId: string): void
-  /** Takes up a turn that an earlier process has begun. False when it has ended with that process. */
-  recover(turn: StoredTurn): boolean
+  /** Takes up a turn that an earlier process has begun, or notes that it has ended with that process. */
+  recover(turn: StoredTurn): void
   /** Lets a turn use the page beside the conversation. Forgotten with the process. */
   lendBrowser(operationId: string, browser: DesktopBrowserEndpoint): void
   /** Settles when the turn has ended; one that has not begun never does. */
@@ -100,6 +100,17 @@ export function createTurnRunner(collaborators: {
     if (turn) begin(turn)
   }
 
+  function isAlive({ threadId }: StoredTurn): boolean {
+    try {
+      const conversation = conversations.find(threadId)!
+      return runtimes[conversation.runtime.kind].outlives?.(conversation) ?? false
+    } catch (error) {
+      // A damaged conversation must not keep the others from their agents.
+      console.error(error)
+      return false
+    }
+  }
+
   async function stopRunning(chosen: (turn: RunningTurn, threadId: string) => boolean): Promise<void> {
     const stopped = [...running].filter(([threadId, turn]) => chosen(turn, threadId)).map(([, turn]) => turn)
     for (const { stopping } of stopped) stopping.abort()
@@ -109,10 +120,8 @@ export function createTurnRunner(collaborators: {
   return {
     advance,
     recover(turn) {
-      const conversation = conversations.find(turn.threadId)!
-      const isAlive = runtimes[conversation.runtime.kind].outlives?.(conversation) ?? false
-      if (isAlive) begin(turn)
-      return isAlive
+      if (isAlive(turn)) begin(turn)
+      else void persist(turn, { status: 'interrupted' })
     },
     lendBrowser: (operationId, browser) => void browsers.set(operationId, browser),
     async stop(operationId) {
