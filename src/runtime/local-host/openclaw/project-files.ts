@@ -149,7 +149,8 @@ export async function writeProjectFile(folder: ProjectFolder, path: string, cont
   if (old && !old.isFile()) throw new Refusal(noFile)
   const temporary = within(above, `.quillmar-${randomBytes(8).toString('hex')}.tmp`)
   try {
-    const file = await open(temporary, 'wx', 0o666)
+    // The old one may be closed to other accounts, which must not open the new one a moment before.
+    const file = await open(temporary, 'wx', old ? 0o600 : 0o666)
     try {
       if (old) await file.chmod(old.mode & 0o777)
       await file.writeFile(content)
