@@ -55,8 +55,17 @@ export function createRoutineMethods(
     }
   }
 
+  /** It may still wait until its conversation is free, long after the person has put an end to it. */
+  function withdrawRun({ lastTurn }: StoredRoutine): void {
+    const turn = lastTurn === null ? null : turns.find(lastTurn)
+    if (turn?.status === 'queued') turns.setState(turn, { status: 'interrupted' })
+  }
+
   function save(routine: StoredRoutine): LocalRoutine {
-    catalog.change(() => routines.save(routine))
+    catalog.change(() => {
+      routines.save(routine)
+      if (!routine.isEnabled) withdrawRun(routine)
+    })
     return toRecord(routine)
   }
 
@@ -84,7 +93,11 @@ export function createRoutineMethods(
       return { ...save({ ...next, nextAt }), changed: JSON.stringify(next) !== JSON.stringify(before) }
     }),
     deleteRoutine: taking(readId, ({ routineId }) => ({
-      deleted: catalog.change(() => routines.remove(routineId)),
+      deleted: catalog.change(() => {
+        const routine = routines.find(routineId)
+        if (routine) withdrawRun(routine)
+        return routines.remove(routineId)
+      }),
     })),
     wakeRoutine() {
       throw new Refusal('Only the Local scheduler can wake a routine')

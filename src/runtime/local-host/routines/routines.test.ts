@@ -79,3 +79,17 @@ test('a routine waits for the key of its model, and leaves no failures behind', 
   runDueRoutines(host, nextAt + 10 * minuteMs)
   expect((await restingHistory(requester, threadId)).operations).toMatchObject([{ status: 'completed' }])
 })
+
+test('a run that waits for its conversation goes with its routine', async () => {
+  const { host, requester, conversation } = await openHost()
+  const { id: threadId } = conversation
+  const routine = { threadId, text: 'Look around', intervalMinutes: 10 }
+  const { id: off, nextAt = 0 } = await requester.request('saveRoutine', routine)
+  const { id: deleted } = await requester.request('saveRoutine', routine)
+  await requester.request('submit', { threadId, operationId: 'first', text: 'Hello', attachments: [] })
+  runDueRoutines(host, nextAt + 1_000)
+  await requester.request('updateRoutine', { routineId: off, enabled: false })
+  await requester.request('deleteRoutine', { routineId: deleted })
+  const { operations } = await restingHistory(requester, threadId)
+  expect(operations.map(({ status }) => status)).toEqual(['completed', 'interrupted', 'interrupted'])
+})

@@ -23,21 +23,30 @@ function isStillAtWork({ turns }: Host, { lastTurn }: StoredRoutine): boolean {
   return status === 'queued' || status === 'running'
 }
 
-/** Begins what is due. A run and the time of the next one are written together, so that none happens twice. */
-export function runDueRoutines(host: Host, now = Date.now()): void {
+/** A run and the time of the next one are written together, so that none happens twice. */
+function runIfDue(host: Host, routine: StoredRoutine, now: number): void {
   const { catalog, routines, turns, runner } = host
-  for (const routine of routines.enabled()) {
-    const { threadId, id, text } = routine
-    const canRun = obstacleOf(host, routine) === undefined && !isStillAtWork(host, routine)
-    const due = dueRun(routine, now, canRun)
-    if (!due) continue
-    const { dueAt } = due
-    const turnId = `routine-${id}-${dueAt}`
-    catalog.change(() => {
-      routines.save(dueAt === null ? due.routine : { ...due.routine, lastAt: now, lastTurn: turnId })
-      if (dueAt !== null) turns.add({ id: turnId, threadId, text, attachments: [] })
-    })
-    if (dueAt !== null) runner.advance(threadId)
+  const { threadId, id, text } = routine
+  const canRun = obstacleOf(host, routine) === undefined && !isStillAtWork(host, routine)
+  const due = dueRun(routine, now, canRun)
+  if (!due) return
+  const { dueAt } = due
+  const turnId = `routine-${id}-${dueAt}`
+  catalog.change(() => {
+    routines.save(dueAt === null ? due.routine : { ...due.routine, lastAt: now, lastTurn: turnId })
+    if (dueAt !== null) turns.add({ id: turnId, threadId, text, attachments: [] })
+  })
+  if (dueAt !== null) runner.advance(threadId)
+}
+
+export function runDueRoutines(host: Host, now = Date.now()): void {
+  for (const routine of host.routines.enabled()) {
+    try {
+      runIfDue(host, routine, now)
+    } catch (error) {
+      // The disk may be full, and the next look tries again. Or its conversation is damaged, and the others go on.
+      console.error(error)
+    }
   }
 }
 
@@ -46,7 +55,7 @@ export function startScheduler(host: Host): void {
     try {
       runDueRoutines(host)
     } catch (error) {
-      // The disk may be full; the next look tries again.
+      // Where nothing can be read now, the next look tries again.
       console.error(error)
     }
   }, lookEveryMs)
