@@ -14,7 +14,7 @@ import { isOpenPage } from './web-pages.ts'
 
 const agentWorld = 'quillmar-agent'
 const stopBinding = 'quillmarStop'
-/** A page that is there has answered by then. */
+/** Most pages that are there have answered by then. */
 const awakeMs = 2_000
 
 /** A tab of the person's browser, as far as agents have to do with it. */
@@ -154,6 +154,17 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
     return result.value as Result
   }
 
+  /** The browser puts tabs away that were not used for long. One of those answers nobody until it is in front. */
+  async function wake(targetId: string, sessionId: string): Promise<void> {
+    // A page that is only busy must not come before the one that the person uses. Its picture keeps us waiting, while the
+    // browser itself says that there is none of a tab that was put away.
+    const isAway = await cdp.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }, sessionId).then(
+      () => false,
+      (error: unknown) => !(error instanceof DevToolsTimeout),
+    )
+    if (isAway) await cdp.send('Target.activateTarget', { targetId })
+  }
+
   const tabs: SharedTabs = {
     of(targetId, opened = false) {
       const known = byTarget.get(targetId)
@@ -183,9 +194,7 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
         tab.sessionId = sessionId
         tab.interruption = new AbortController()
         try {
-          // The browser puts tabs away that were not used for long. One of those answers nobody until it is in front.
-          const wake = () => ignoreFailure(cdp.send('Target.activateTarget', { targetId: tab.targetId }))
-          const timer = setTimeout(wake, awakeMs)
+          const timer = setTimeout(() => ignoreFailure(wake(tab.targetId, sessionId)), awakeMs)
           await send(tab, 'Page.enable').finally(() => clearTimeout(timer))
           await send(tab, 'Runtime.enable')
           await send(tab, 'Runtime.addBinding', { name: stopBinding, executionContextName: agentWorld })
