@@ -111,7 +111,13 @@ test.each([
   ['code', '```\none\n```', '<div>two</div><div>three</div>', '```\none\ntwo\nthree\n```'],
   ['text, with its emoji', 'one', '! <img alt="🎉"> two', 'one! 🎉 two'],
   ['a sentence, also the text of a list item', 'one', '<ul><li>two</li></ul>', 'onetwo'],
-  ['an inner list', '- a\n    - one\n- b', '<p>two</p><p>three</p>', '- a\n    - one\n    - two\n    - three\n- b'],
+  ['an inner list', '- a\n    - one\n- b', 'a <b>b</b><p>three</p>', '- a\n    - one\n    - a **b**\n    - three\n- b'],
+  [
+    'an inner list, also a list of another kind',
+    '- a\n    - one\n- b',
+    '<ol><li>two</li><li>three</li></ol>',
+    '- a\n    - one\n    - two\n    - three\n- b',
+  ],
   [
     'text, with a quote of two paragraphs',
     'one',

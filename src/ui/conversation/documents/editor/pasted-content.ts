@@ -45,11 +45,13 @@ function $flatten(block: LexicalNode): void {
 
 /** Between the items of a list that lies in another one, only items have a place. */
 function $itemsOf(nodes: readonly LexicalNode[]): LexicalNode[] {
-  const filled = nodes.filter((node) => node.getTextContent().trim() !== '')
-  return filled.flatMap((node) => {
-    if ($isListNode(node)) return node.getChildren()
-    return $createListItemNode().append(...($isBlock(node) ? node.getChildren() : [node]))
-  })
+  const items: ElementNode[] = []
+  for (const [index, node] of nodes.entries()) {
+    if ($isListNode(node)) items.push(...node.getChildren().filter($isListItemNode))
+    else if (index > 0 && !$isBlock(node) && !$isBlock(nodes[index - 1])) items.at(-1)!.append(node)
+    else items.push($createListItemNode().append(...($isBlock(node) ? node.getChildren() : [node])))
+  }
+  return items.filter((item) => item.getTextContent().trim() !== '')
 }
 
 /** The toolkit copies the whole text of an item as a list, which would part the sentence that it is put into. */
@@ -110,7 +112,7 @@ export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
           $insertApart(selection, nodes)
           return true
         }
-        if (nodes.length < 2 || !nodes.some($isBlock)) return false
+        if (!nodes.some($isBlock) || (nodes.length < 2 && !$isListNode(nodes[0]) && !$isTable(nodes[0]))) return false
         const items = $itemsOf(nodes)
         if (items.length > 0) selection.insertNodes([$createListNode(list.getListType()).append(...items)])
         return true
