@@ -125,6 +125,7 @@ test.each<[name: string, markdown: string, outline: string]>([
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
   ['a line of a list item that looks like another item', '- a\n  1\\. b', '[list: [listitem: a⏎  1. b]]'],
   ['a quote of two paragraphs', '> a\n>\n> b', '[quote: a⏎⏎b]'],
+  ['a list in a quote, in a suggestion', '> {--a\n\\- b\n1\\. c--}', '[quote: [delete by Someone: a⏎- b⏎1. c]]'],
   ['a quote with a break in a suggestion', '> a {++b\nc++} d', '[quote: a [insert by Someone: b⏎c] d]'],
 ])('reads, writes and reads %s', (_, markdown, expected) => {
   expect(outlineOf(open(markdown).editor)).toBe(expected)

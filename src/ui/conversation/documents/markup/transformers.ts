@@ -104,7 +104,7 @@ function $beginsLine(node: LexicalNode): boolean {
   if (previous === null && parent?.isInline()) return $beginsLine(parent)
   const block = node.getParents().find((each) => !each.isInline())
   if ($isParagraphNode(block)) return previous === null || $isLineBreakNode(previous)
-  return $isListItemNode(block) && $isLineBreakNode(previous)
+  return ($isListItemNode(block) || parent?.isInline() === true) && $isLineBreakNode(previous)
 }
 
 /** Texts that follow each other are written together with the first. */
