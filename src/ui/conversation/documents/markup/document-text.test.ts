@@ -118,8 +118,8 @@ test.each<[name: string, markdown: string, outline: string]>([
   ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
   [
     'a backslash at the end of a line',
-    'a\\\nC:\\\\\nb\n# c\\\\\nd',
-    '[paragraph: a⏎C:\\⏎b][heading: c\\][paragraph: d]',
+    'a\\\nC:\\\\\nb\n# c\\\\\nd\n\n> **e\\\\**\n> f',
+    '[paragraph: a⏎C:\\⏎b][heading: c\\][paragraph: d][quote: *e\\*⏎f]',
   ],
   ['code behind a backtick', 'a \\``b`', '[paragraph: a `b]'],
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],

@@ -10,18 +10,19 @@ import { heldLineBreak } from './scan-markup.ts'
  */
 
 const blockOfOneLine = /(?<![^\n])[ \t]*```[^\n]*/
+/** To the toolkit, a backslash at the end of a line is always a line break. */
+const lastBackslash = /(?<backslash>\\\\)(?=[*_~]*\n)/
 const escaped = /\\[^\n]/
 const pattern = new RegExp(
-  [codeBlock, blockOfOneLine, escaped, codeInLine, /\n/].map(({ source }) => source).join('|'),
+  [codeBlock, blockOfOneLine, lastBackslash, escaped, codeInLine, /\n/].map(({ source }) => source).join('|'),
   'g',
 )
 const heldPattern = /\+\uFDD9(\d+)\uFDD9\+/g
 
 /** Between blanks they mean nothing. */
 const signs = [/\*+(?=\S)|(?<=\S)\*+/g, /_+(?=\S)|(?<=\S)_+/g, /~~/g]
-/** To the toolkit, a backslash at the end is always a line break. */
 const isOpen = (line: string) =>
-  signs.some((sign) => (line.match(sign)?.length ?? 0) % 2 === 1) || /\[[^\]]*$|\]\([^)]*$|\\$/.test(line)
+  signs.some((sign) => (line.match(sign)?.length ?? 0) % 2 === 1) || /\[[^\]]*$|\]\([^)]*$/.test(line)
 /** Headings have one line, and the sign of a list item may stand alone in it. */
 const isEnded = (line: string) =>
   /^\s*(?:#{1,6}\s|(?:[-*+]|\d+\.)?\s*(?:\[[\sxX]?\])?\s*$)|(?<!\\)(?:\\\\)*\\$| {2}$/.test(line)
@@ -29,15 +30,15 @@ const ownLineAt = new RegExp(ownLine, 'y')
 
 export interface HeldCode {
   readonly text: string
-  /** The code in it, with its backticks. */
+  /** The code in it, with its backticks, and backslashes. */
   readonly sources: readonly string[]
 }
 
 export function holdCode(text: string): HeldCode {
   const sources: string[] = []
   let lineStart = 0
-  const hold = (found: string, _: unknown, ticks: string | undefined, place: number) => {
-    if (ticks) return `+\uFDD9${sources.push(found) - 1}\uFDD9+`
+  const hold = (found: string, _: unknown, backslash: string | undefined, ticks: string | undefined, place: number) => {
+    if (backslash || ticks) return `+\uFDD9${sources.push(found) - 1}\uFDD9+`
     if (found === '\n') {
       const line = text.slice(lineStart, place)
       ownLineAt.lastIndex = place + 1
@@ -50,6 +51,7 @@ export function holdCode(text: string): HeldCode {
 }
 
 function contentOf(source: string): string {
+  if (source === '\\\\') return '\\'
   const content = source.replaceAll(/^`+|`+$/g, '').replaceAll(/\s*\n\s*/g, ' ')
   return /^ .*[^ ].* $/s.test(content) ? content.slice(1, -1) : content
 }
@@ -62,10 +64,10 @@ export function $placeCode(node: LexicalNode, sources: readonly string[]): void 
   const pieces = node.getTextContent().split(heldPattern)
   if (pieces.length === 1) return
   for (const [index, piece] of pieces.entries()) {
-    const isCode = index % 2 === 1
+    const source = index % 2 === 1 ? sources[Number(piece)]! : null
     if (piece === '') continue
-    const text = $createTextNode(isCode ? contentOf(sources[Number(piece)]!) : piece).setFormat(node.getFormat())
-    node.insertBefore(isCode ? text.toggleFormat('code') : text)
+    const text = $createTextNode(source === null ? piece : contentOf(source)).setFormat(node.getFormat())
+    node.insertBefore(source?.startsWith('`') ? text.toggleFormat('code') : text)
   }
   node.remove()
 }
