@@ -82,6 +82,12 @@ test.each([
     '{Enter}{Enter}two',
     '1. one\n\ntwo\n\n2. three',
   ],
+  [
+    'the numbers of an inner list begin anew under a new item',
+    '1. a\n    1. one\n    2. three',
+    '{Enter}{Enter}two',
+    '1. a\n    1. one\n2. two\n    1. three',
+  ],
 ])('%s', async (_, markdown, keys, expected) => {
   const handle = await openEditor(markdown)
   await userEvent.click(page.getByText('one'))

@@ -1,6 +1,6 @@
 import { createEmptyHistoryState, registerHistory } from '@lexical/history'
 import { LinkNode } from '@lexical/link'
-import { registerCheckList, registerList } from '@lexical/list'
+import { $isListItemNode, ListNode, registerCheckList, registerList } from '@lexical/list'
 import { $createMarkNode, MarkNode } from '@lexical/mark'
 import { registerMarkdownShortcuts } from '@lexical/markdown'
 import { registerRichText } from '@lexical/rich-text'
@@ -190,6 +190,10 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     registerHistory(editor, createEmptyHistoryState(), stepPauseMs),
     // Behind a text that parts a list, its numbers go on.
     registerList(editor, { restoreNumbering: true }),
+    // Those of an inner list begin anew with the item that it lies under.
+    editor.registerNodeTransform(ListNode, (list) => {
+      if (list.getStart() !== 1 && $isListItemNode(list.getParent())) list.setStart(1)
+    }),
     registerTripleClick(editor),
     registerNestedElementResolver(
       editor,
