@@ -121,6 +121,11 @@ test.each<[name: string, markdown: string, outline: string]>([
     'a\\\nC:\\\\\nb\n# c\\\\\nd\n\n> **e\\\\**\n> f',
     '[paragraph: a⏎C:\\⏎b][heading: c\\][paragraph: d][quote: *e\\*⏎f]',
   ],
+  [
+    'a border that is text in a cell of a table',
+    'a \\| b\n\n| **c** \\| `d \\| e` | [f\\|](g) |\n| --- | --- |',
+    '[paragraph: a | b][paragraph: | *c* \\| d \\| e | [link: f\\|] |⏎| --- | --- |]',
+  ],
   ['code behind a backtick', 'a \\``b`', '[paragraph: a `b]'],
   ['pictures without a description', '![](a.png) ![](b.png)', '[paragraph: ![](a.png) ![](b.png)]'],
   ['a line of a list item that looks like another item', '- a\n  1\\. b', '[list: [listitem: a⏎  1. b]]'],

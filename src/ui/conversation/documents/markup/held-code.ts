@@ -27,6 +27,7 @@ const isOpen = (line: string) =>
 const isEnded = (line: string) =>
   /^\s*(?:#{1,6}\s|(?:[-*+]|\d+\.)?\s*(?:\[[\sxX]?\])?\s*$)|(?<!\\)(?:\\\\)*\\$| {2}$/.test(line)
 const ownLineAt = new RegExp(ownLine, 'y')
+const tableAt = /[ \t]*\|/y
 
 export interface HeldCode {
   readonly text: string
@@ -38,7 +39,9 @@ export function holdCode(text: string): HeldCode {
   const sources: string[] = []
   let lineStart = 0
   const hold = (found: string, _: unknown, backslash: string | undefined, ticks: string | undefined, place: number) => {
-    if (backslash || ticks) return `+\uFDD9${sources.push(found) - 1}\uFDD9+`
+    tableAt.lastIndex = lineStart
+    // Without its backslash, this sign would end a cell once it is written again.
+    if (backslash || ticks || (found === '\\|' && tableAt.test(text))) return `+\uFDD9${sources.push(found) - 1}\uFDD9+`
     if (found === '\n') {
       const line = text.slice(lineStart, place)
       ownLineAt.lastIndex = place + 1
@@ -51,7 +54,7 @@ export function holdCode(text: string): HeldCode {
 }
 
 function contentOf(source: string): string {
-  if (source === '\\\\') return '\\'
+  if (!source.startsWith('`')) return source.replace('\\\\', '\\')
   const content = source.replaceAll(/^`+|`+$/g, '').replaceAll(/\s*\n\s*/g, ' ')
   return /^ .*[^ ].* $/s.test(content) ? content.slice(1, -1) : content
 }

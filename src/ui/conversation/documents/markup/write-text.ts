@@ -1,5 +1,12 @@
 import { $isLinkNode } from '@lexical/link'
-import { $isTextNode, type TextFormatType, type TextNode } from 'lexical'
+import {
+  $isLineBreakNode,
+  $isParagraphNode,
+  $isTextNode,
+  type LexicalNode,
+  type TextFormatType,
+  type TextNode,
+} from 'lexical'
 
 /*
  * Writes text with its formats. The toolkit escapes every character that could ever mean something, so one letter would
@@ -8,6 +15,15 @@ import { $isTextNode, type TextFormatType, type TextNode } from 'lexical'
 
 const isLetter = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign)
 const isSpace = (sign: string | undefined) => sign !== undefined && /\s/.test(sign)
+
+/** Whether its line is one of a table, which stands in a document as Markdown writes it. */
+function $isInTable(node: LexicalNode): boolean {
+  const [previous, parent] = [node.getPreviousSibling(), node.getParent()]
+  if (previous && !$isLineBreakNode(previous)) return $isInTable(previous)
+  if (!previous && parent?.isInline()) return $isInTable(parent)
+  const isPlain = $isTextNode(node) && node.getFormat() === 0
+  return isPlain && $isParagraphNode(parent) && /^\s*\|/.test(node.getTextContent())
+}
 
 function meansNothing(node: TextNode, text: string, index: number): boolean {
   const [before, sign, after] = [text[index - 1], text[index], text[index + 1]]
@@ -34,7 +50,7 @@ function meansNothing(node: TextNode, text: string, index: number): boolean {
       return !isBesideTag && before !== '~' && (isLetter(after) || after === '/')
     }
     case '\\':
-      return isLetter(after) && index < text.length - 2
+      return (isLetter(after) && index < text.length - 2) || (after === '|' && $isInTable(node))
     case '&':
       return after !== undefined && after !== '#'
     default:
