@@ -133,8 +133,8 @@ test.each([
   [
     'text, with a table',
     'one',
-    '<table><tr><td>two</td><td>three<br>four</td></tr><tr><td>4</td><td>5</td></tr></table>',
-    'one\n\n| two | three four |\n| --- | --- |\n| 4 | 5 |',
+    '<table><tr><td>two</td><td>three<br>four</td></tr><tr><td>4|5</td><td><a href="u">6</a></td></tr></table>',
+    'one\n\n| two | three four |\n| --- | --- |\n| 4\\|5 | [6](u) |',
   ],
 ])('what other programs copy can be pasted into %s', async (_, markdown, html, expected) => {
   const handle = await openEditor(markdown)

@@ -4,13 +4,19 @@ const isOfWords = (table: HTMLTableElement) =>
 
 /** A document shows its tables as Markdown writes them. */
 function linesOf(table: HTMLTableElement): HTMLElement {
-  for (const lineEnd of table.querySelectorAll('br, div')) lineEnd.after(' ')
-  const rows = Array.from(table.rows, (row) =>
-    Array.from(row.cells, (cell) => cell.textContent.replaceAll(/\s+/g, ' ').trim()),
-  )
+  for (const lineEnd of table.querySelectorAll('br')) lineEnd.replaceWith(' ')
+  for (const block of table.querySelectorAll('p, div')) block.replaceWith(...block.childNodes, ' ')
+  const texts = document.createTreeWalker(table, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    text.data = text.data.replaceAll(/\s+/g, ' ').replaceAll('|', String.raw`\|`)
+  }
   const lines = document.createElement('p')
-  for (const cells of [rows[0]!, rows[0]!.map(() => '---'), ...rows.slice(1)])
-    lines.append(`| ${cells.join(' | ')} |`, document.createElement('br'))
+  for (const [index, { cells }] of Array.from(table.rows).entries()) {
+    for (const cell of cells) lines.append('| ', ...cell.childNodes, ' ')
+    lines.append('|', document.createElement('br'))
+    if (index === 0) lines.append(`|${' --- |'.repeat(cells.length)}`, document.createElement('br'))
+  }
   return lines
 }
 
