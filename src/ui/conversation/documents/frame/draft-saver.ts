@@ -52,6 +52,8 @@ export interface DraftSaver {
   seenVersion(): number
   /** Whether this was sent and never answered: it may stand with the service all the same. */
   mayHaveSaved(markdown: string): boolean
+  /** The first text that was sent and not answered since the last one that was: after it, the service takes no other. */
+  firstUnanswered(): string | undefined
   /** Everything that the person wrote. */
   text(): string
   /** From now on the text is read there. */
@@ -102,6 +104,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
         continue
       }
       isDiscarded = false
+      unanswered.add(markdown)
       change({ isSaving: true, isPending: true })
       try {
         const answer = await send(markdown, base.revision)
@@ -114,7 +117,6 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
         change({ error: null, newer: isOpen ? newer : null })
       } catch (error) {
         const isStale = error instanceof DocSaveConflict
-        if (!isStale) unanswered.add(markdown)
         // What the person has given up meanwhile does not come back.
         if (isDiscarded) continue
         isPending = true
@@ -151,6 +153,7 @@ export function createDraftSaver({ start, save: send }: DraftSaverOptions): Draf
     baseline: () => ({ ...baseline, published: shared.published }),
     seenVersion: () => seenVersion,
     mayHaveSaved: (markdown) => unanswered.has(markdown),
+    firstUnanswered: () => unanswered.values().next().value,
     text: () => read(),
     follow: (next) => void (read = next),
     changed,

@@ -29,9 +29,9 @@ export interface OpenDocuments extends ReadableStore<ReadonlyMap<string, OpenDoc
 export const isUnsaved = ({ saver }: OpenDocument): boolean => saver.state.getSnapshot().isPending
 
 /** What the person wrote and the service may not have, with the text over which they wrote it. */
-const readUnsaved = recordOf<{ readonly text: string; readonly start: ServedText }>(
+const readUnsaved = recordOf<{ readonly text: string; readonly start: ServedText; readonly sent?: string }>(
   { text, start: recordOf<ServedText>({ version: number, revision: number, markdown: text, published: text }, {}) },
-  {},
+  { sent: text },
 )
 
 /** Most saves are over sooner. A copy of a long text would hold up whoever writes on. */
@@ -40,10 +40,11 @@ const keepAfterMs = 500
 /** Keeps text beyond the window while its save fails or is not answered, and goes on with what was left of that. */
 function openSaver({ start, kept, saveDraft: save }: DocumentSource): DraftSaver {
   const left = readUnsaved(kept?.get('text'))
-  // The last save may have arrived after all.
-  const begun = left?.text === start.markdown ? start : { ...start, ...left?.start }
+  // A save that was never answered may have arrived after all.
+  const isOwn = start.markdown === left?.text || start.markdown === left?.sent
+  const begun = isOwn ? start : { ...start, ...left?.start }
   const saver = createDraftSaver({ start: begun, save })
-  const keep = () => kept?.set('text', { text: saver.text(), start: saver.baseline() })
+  const keep = () => kept?.set('text', { text: saver.text(), start: saver.baseline(), sent: saver.firstUnanswered() })
   let timer: ReturnType<typeof setTimeout> | undefined
   saver.state.subscribe(() => {
     const { isPending, isSaving, error } = saver.state.getSnapshot()
