@@ -95,13 +95,15 @@ test.each([
   expect(handle.write()).toBe(expected)
 })
 
-test('what is written after three clicks takes the place of one paragraph', async () => {
-  const handle = await openEditor('one\n\n- two\n- three')
+test('what is written after three clicks takes the place of one paragraph or line', async () => {
+  const handle = await openEditor('one\n\n- two\n- three\n\n> four\n> five')
   await userEvent.tripleClick(page.getByText('one'))
   await userEvent.keyboard('1')
   await userEvent.tripleClick(page.getByText('two'))
   await userEvent.keyboard('2')
-  expect(handle.write()).toBe('1\n\n- 2\n- three')
+  await userEvent.tripleClick(page.getByText('four'))
+  await userEvent.keyboard('4')
+  expect(handle.write()).toBe('1\n\n- 2\n- three\n\n> 4\n> five')
 })
 
 test('paragraphs that become code together are one code', async () => {

@@ -1,6 +1,7 @@
 import {
   $getSelection,
   $isElementNode,
+  $isLineBreakNode,
   $isRangeSelection,
   $isTextNode,
   CLICK_COMMAND,
@@ -10,8 +11,8 @@ import {
 import { $blockOf } from './suggest-changes.ts'
 
 /**
- * Three clicks select a paragraph, and for the browser also the start of the next one. What is written in its place
- * would stand in one line with that.
+ * Three clicks select a paragraph, or a line of it, and for the browser also the start of the next one. What is written
+ * in its place would stand in one line with that.
  */
 export const registerTripleClick = (editor: LexicalEditor): (() => void) =>
   editor.registerCommand(
@@ -19,11 +20,17 @@ export const registerTripleClick = (editor: LexicalEditor): (() => void) =>
     (event) => {
       const selection = $getSelection()
       if (event.detail !== 3 || !$isRangeSelection(selection) || selection.isBackward()) return false
-      const { focus } = selection
-      const next = $blockOf(focus.getNode())
-      if (focus.offset > 0 || !next || next.isParentOf(selection.anchor.getNode())) return false
-      const last = selection.getNodes().findLast((node) => !$isElementNode(node) && !next.isParentOf(node))
-      if ($isTextNode(last)) focus.set(last.getKey(), last.getTextContentSize(), 'text')
+      const { anchor, focus } = selection
+      const end = focus.getNode()
+      const block = $blockOf(end)
+      if (focus.offset > 0 || !block) return false
+      const next = block.isParentOf(anchor.getNode()) ? end : block
+      const selected = selection
+        .getNodes()
+        .filter((node) => !$isElementNode(node) && !next.is(node) && !next.isParentOf(node))
+      if (next === end && !$isLineBreakNode(selected.at(-1))) return false
+      const last = selected.findLast($isTextNode)
+      if (last) focus.set(last.getKey(), last.getTextContentSize(), 'text')
       return false
     },
     COMMAND_PRIORITY_LOW,
