@@ -143,6 +143,7 @@ test.each([
   ['- a\n{++- b\n++}{>>@Ann<<}- c', '- a\n- b\n- c', '- a\n- c'],
   ['a\n\n{++## b\n\nc++}{>>@Ann<<}', 'a\n\n## b\n\nc', 'a'],
   ['1. a\n{--2. b--}{>>@Ann<<}\n3. c', '1. a\n2. c', '1. a\n2. b\n3. c'],
+  ['- a\n    {--- b--}{>>@Ann<<}\n- c', '- a\n- c', '- a\n    - b\n- c'],
 ])('whole blocks are suggested: %j', (markdown, accepted, rejected) => {
   const settled = (isAccepted: boolean) => {
     const { editor, text } = open(markdown)

@@ -16,7 +16,8 @@ export function partMarkedBlocks(markdown: string): string {
   if (!/\{(?:\+\+|--|==)/.test(markdown)) return markdown
   return markdown.replaceAll(pattern, (found: string, ...more) => {
     const [place, , { kind, text, tag = '' }] = more.slice(-3) as [number, string, Partial<Record<string, string>>]
-    if (text === undefined || (kind === '==' && tag === '')) return found
+    // Lines of code that look like items are none.
+    if (text === undefined || (kind === '==' && tag === '') || /^[ \t]*```/m.test(text)) return found
     const beginsLine = /(?:^|\n)[ \t]*$/.test(markdown.slice(Math.max(0, place - deepestIndent), place))
     const lines = text.split('\n').map((line, index) => {
       const sign = (index > 0 || beginsLine) && blockSign.exec(line)?.[0]

@@ -4,7 +4,6 @@ import {
   $isParagraphNode,
   $isRootNode,
   $nodesOfType,
-  type ElementNode,
   type LexicalNode,
   type NodeKey,
 } from 'lexical'
@@ -51,17 +50,12 @@ function $unwrap(node: SuggestionNode): void {
 export function $settleSuggestions(isAccepted: boolean, id?: string): void {
   for (const node of $nodesOfType(SuggestionNode)) {
     if (!node.isAttached() || (id !== undefined && node.getSuggestionId() !== id)) continue
-    const parent = node.getParentOrThrow()
+    const parents = node.getParents()
     if ((node.getKind() === 'insert') === isAccepted) $unwrap(node)
     node.remove()
     // A comment on nothing but the text that went, and the sign of a list item or heading without any.
-    const isLeftOver = (rest: ElementNode) =>
-      rest.isAttached() && rest.isEmpty() && !$isParagraphNode(rest) && !$isRootNode(rest)
-    for (let rest: ElementNode = parent; isLeftOver(rest);) {
-      const around = rest.getParentOrThrow()
-      rest.remove()
-      rest = around
-    }
+    for (const rest of parents)
+      if (rest.isAttached() && rest.isEmpty() && !$isParagraphNode(rest) && !$isRootNode(rest)) rest.remove()
     if ($getRoot().isEmpty()) $getRoot().append($createParagraphNode())
   }
 }
