@@ -249,17 +249,20 @@ test('a draft is stored while the rows of other collections are still on their w
   await pageSave
 })
 
-test('what was begun is there after a restart, unless that was half a year ago', async () => {
+test('what was begun is there after a restart, unless it was sent or half a year has passed', async () => {
   await using workspace = await createScriptedWorkspace({})
-  await workspace.cache.hydrate()
   const { unfinished } = workspace.cache
+  // Sent at once, before the stored rows are read.
+  unfinished.set('c', 'sent')
+  unfinished.delete('c')
+  await workspace.cache.hydrate()
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 200 * 24 * 60 * 60 * 1000)
   unfinished.set('a', 'old')
   clock.mockRestore()
   unfinished.set('b', 'new')
   const cache = await workspace.restart()
   await cache.hydrate()
-  expect(['a', 'b'].map(cache.unfinished.get)).toEqual([undefined, 'new'])
+  expect(['a', 'b', 'c'].map(cache.unfinished.get)).toEqual([undefined, 'new', undefined])
 })
 
 test('files that are still uploading live in memory beside the stored draft', async () => {

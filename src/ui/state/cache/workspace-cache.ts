@@ -78,19 +78,19 @@ export function createWorkspaceCache({ api, organizationId, persistence }: Works
   }
 
   const local = createLocalCollections(context)
-  /** A full disk may not let them go, and what was sent would be there again. */
-  const forgotten = new Set<string>()
+  /** Whether what was begun here stays. A full disk may not let it go, and what was sent would be there again. */
+  const stays = new Map<string, boolean>()
   // What cannot be stored stays for as long as the page is there.
   const unfinished: KeptValues = {
-    get: (id) => (forgotten.has(id) ? undefined : local.unfinished.collection.get(id)?.value),
+    get: (id) => (stays.get(id) === false ? undefined : local.unfinished.collection.get(id)?.value),
     set(id, value) {
-      forgotten.delete(id)
+      stays.set(id, true)
       local.unfinished.save({ id, value, changedAt: Date.now() }).catch(() => undefined)
     },
     delete(id) {
-      // What could not be read yet has been seen by nobody.
-      if (!local.unfinished.collection.has(id)) return
-      forgotten.add(id)
+      // What was left before and could not be read yet has been seen by nobody.
+      if (!stays.get(id) && !local.unfinished.collection.has(id)) return
+      stays.set(id, false)
       local.unfinished.remove(id).catch(() => undefined)
     },
   }
