@@ -7,19 +7,17 @@ export function CardFooter({ className, ...props }: ComponentProps<'div'>) {
   return <div {...props} className={mergeClassNames('card-footer', className)} />
 }
 
-export interface CardStatusLineProps {
+export interface CardStatusLineProps extends ComponentProps<'p'> {
   /** Stands beside the status where the card is wide enough. */
   hint?: ReactNode
   tone?: 'quiet' | 'danger'
-  ref?: Ref<HTMLParagraphElement>
-  children?: ReactNode
 }
 
 /** A card that comes is announced by its question. Its status would be read out before that, and is news only later. */
 const quietMs = 1000
 
 /** Says how the answer stands. It takes the focus when the control that had it is gone. */
-export function CardStatusLine({ hint, tone = 'quiet', ref, children }: CardStatusLineProps) {
+export function CardStatusLine({ hint, tone = 'quiet', className, children, ...props }: CardStatusLineProps) {
   const [isNews, setIsNews] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setIsNews(true), quietMs)
@@ -27,11 +25,11 @@ export function CardStatusLine({ hint, tone = 'quiet', ref, children }: CardStat
   }, [])
   return (
     <p
-      ref={ref}
+      {...props}
       role="status"
       aria-live={isNews ? 'polite' : 'off'}
       tabIndex={-1}
-      className={`card-status-line card-status-${tone}`}
+      className={mergeClassNames('card-status-line', `card-status-${tone}`, className)}
     >
       {children}
       {hint && <span className="card-hint">{hint}</span>}

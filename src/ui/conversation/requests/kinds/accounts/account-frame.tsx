@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react'
 import type { Interaction } from '#shared/records/interaction.ts'
+import { CardStatusLine } from '../../../cards/kit/footer.tsx'
 import { type CardStatus, CardStatusGlyph } from '../../../cards/kit/status-glyph.tsx'
 import { CardBanner } from '../../../cards/kit/surface.tsx'
 import { ConnectionSetupCard } from '../../../integrations/connection-setup-card.tsx'
@@ -95,17 +96,16 @@ export function AccountFrame({
         }
       >
         {entry.error !== null && <CardBanner>{entry.error}</CardBanner>}
-        <p
-          role="status"
-          tabIndex={-1}
-          className={`card-status-line account-line ${isBad ? 'card-status-danger' : ''}`}
+        <CardStatusLine
+          tone={isBad ? 'danger' : 'quiet'}
+          className="account-line"
           data-strong={(glyph && (hint !== undefined || standing.mayRespond)) || undefined}
         >
           {glyph && <CardStatusGlyph status={glyph} />}
           <span>
             {line} {detail && <span className="font-normal card-muted">{detail}</span>}
           </span>
-        </p>
+        </CardStatusLine>
         {hint && <p className="card-muted">{hint}</p>}
         {children}
       </ConnectionSetupCard>
