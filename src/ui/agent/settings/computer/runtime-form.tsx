@@ -176,6 +176,8 @@ export function ResetSandbox({ control, onSaved }: Pick<RuntimeFormProps, 'contr
       if (data && data.version !== before) {
         // Another press would delete the files of the new computer, and is a decision of its own.
         setIsConfirmed(false)
+        // The form behind shows it as it is now.
+        control.forgetError()
         throw new Error('No answer came, but the sandbox has changed since. It was probably reset.')
       }
       throw new Error(error ?? 'The sandbox could not be reset.')
