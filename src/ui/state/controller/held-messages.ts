@@ -36,7 +36,7 @@ export function deliverHeldMessages({ cache, api, clock, isOpen, returns }: Held
   async function settle(id: string, signal: AbortSignal): Promise<void> {
     const input = cache.getDraft(id)?.operation
     if (!input) return
-    let change: Partial<DraftRecord> = {}
+    let change: Partial<DraftRecord>
     try {
       const receipt = await deliverInput(api, input, { signal, runtime: clock, recover: true })
       change = isRunReceipt(receipt) ? { receipt, acceptedAt: clock.now() } : { receipt: null, acceptedAt: null }

@@ -1,6 +1,7 @@
 import { dequal } from 'dequal/lite'
 import { jsonBytes } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
+import type { TextStorage } from '../lasting-storage.ts'
 import type { MessageOwner } from '../messages/message-draft.ts'
 import {
   buildArguments,
@@ -29,7 +30,7 @@ const mostRetained = 100
 
 /** The commands of one place, which outlive a reload of the page until they are confirmed. */
 export function createRelayCommandStore(
-  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
+  storage: TextStorage,
   { organizationId, agentId, requesterId, scope }: MessageOwner,
   place: RelayPlace,
 ): RelayCommandStore {

@@ -1,5 +1,6 @@
 import { hasOnlyMembers, isObject, isText } from '#shared/checks.ts'
 import { parseJson } from '#shared/readers.ts'
+import type { TextStorage } from '../lasting-storage.ts'
 
 /** A release or an end that was sent. Its outcome must be known before anything else is done with the thread. */
 export interface SavedRelease {
@@ -32,10 +33,7 @@ function isSavedRelease(value: unknown): value is SavedRelease {
 }
 
 /** `owner` names the person and the thread. */
-export function createSavedReleaseStore(
-  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
-  owner: string,
-): SavedReleaseStore {
+export function createSavedReleaseStore(storage: TextStorage, owner: string): SavedReleaseStore {
   const name = JSON.stringify(['quillmar-local-thread-release-v1', owner])
 
   function read(): SavedRelease | null {

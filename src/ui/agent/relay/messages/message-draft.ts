@@ -1,5 +1,6 @@
 import { hasOnlyMembers, isObject, jsonBytes } from '#shared/checks.ts'
 import type { RelayTarget } from '#ui/state/api/relay-page.ts'
+import type { TextStorage } from '../lasting-storage.ts'
 
 /** The tools that send a message, with the argument that names its place. */
 const targetArguments: Readonly<Record<string, string>> = {
@@ -61,13 +62,11 @@ export interface MessageDraftStore {
   updateKept(record: SentMessage): void
 }
 
-type MessageStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
-
 const notRestored = 'This saved message could not be restored. Keep it for recovery before sending again.'
 
 /** The message to one place of the relay. It stays until its delivery is confirmed. */
 export function relayMessageDraftStore(
-  storage: MessageStorage,
+  storage: TextStorage,
   owner: MessageOwner,
   destination: RelayTarget,
 ): MessageDraftStore {
