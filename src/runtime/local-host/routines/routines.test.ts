@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveLocalProfile } from '#machine/local-agents/profile.ts'
 import type { LocalHostRequester } from '#shared/local-agents/methods.ts'
 import { createConversation, restingHistory } from '../../testing/host-process.ts'
@@ -58,6 +58,22 @@ test('a routine runs once at its time, and says why when it cannot', async () =>
   expect(await requester.request('updateRoutine', { routineId, enabled: false })).toMatchObject({ changed: true })
   expect(await routine()).not.toHaveProperty('nextAt')
   expect(await requester.request('deleteRoutine', { routineId })).toEqual({ deleted: true })
+})
+
+test('a run that a full disk keeps from its beginning goes with its routine too', async () => {
+  const { host, model, requester, conversation } = await openHost()
+  const plan = { threadId: conversation.id, text: 'Look around', intervalMinutes: 10 }
+  const { id: routineId, nextAt = 0 } = await requester.request('saveRoutine', plan)
+  const change = vi.spyOn(host.catalog, 'change')
+  change.mockImplementationOnce(host.catalog.append).mockImplementationOnce(() => expect.fail('The disk is full'))
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  runDueRoutines(host, nextAt)
+  await requester.request('deleteRoutine', { routineId })
+  await vi.advanceTimersByTimeAsync(5_000)
+  vi.useRealTimers()
+  expect((await restingHistory(requester, conversation.id)).operations).toMatchObject([{ status: 'interrupted' }])
+  expect(model.questions).toEqual([])
 })
 
 test('a routine waits for the key of its model, and leaves no failures behind', async () => {

@@ -64,15 +64,19 @@ export function createTurnRunner(collaborators: {
     }
   }
 
-  /** A full disk must not leave a turn that seems to run for ever. False when the host ends before it is written. */
+  /**
+   * A full disk must not leave a turn that seems to run for ever. False when the host ends before it is written, or when
+   * the turn has ended meanwhile: stopped, withdrawn with its routine, or deleted with its agent.
+   */
   async function persist(turn: StoredTurn, state: TurnState): Promise<boolean> {
     for (;;) {
       try {
-        catalog.change(() => {
-          // Its agent may have been deleted meanwhile.
-          if (turns.find(turn.id)) turns.setState(turn, state)
+        return catalog.change(() => {
+          const status = turns.find(turn.id)?.status
+          const isOpen = status === 'queued' || status === 'running'
+          if (isOpen) turns.setState(turn, state)
+          return isOpen
         })
-        return true
       } catch (error) {
         console.error(error)
         if (isClosed) return false
