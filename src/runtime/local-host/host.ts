@@ -59,7 +59,7 @@ export function createHost(catalog: Catalog, profile: LocalProfile) {
 
 /** What an earlier process left: its running turns have ended with it, and nobody asks a model twice. */
 export function endForsakenTurns({ turns, runner }: Host): void {
-  for (const turn of turns.withStatus('running')) runner.recover(turn)
+  for (const turn of turns.unfinished('running')) runner.recover(turn)
 }
 
 /** Stops what works, and what was started for it. */
@@ -70,5 +70,5 @@ export async function closeHost({ runner, codex, mcp, nativeHistory }: Host): Pr
 
 /** Messages that were taken and never begun still get their answer. */
 export function resumeQueuedTurns({ turns, runner }: Host): void {
-  for (const threadId of new Set(turns.withStatus('queued').map((turn) => turn.threadId))) runner.advance(threadId)
+  for (const threadId of new Set(turns.unfinished('queued').map((turn) => turn.threadId))) runner.advance(threadId)
 }

@@ -102,6 +102,33 @@ test.each(['events', 'events_of_conversation'])(
   },
 )
 
+test('a damaged message and draft keep nobody from the other conversations', async () => {
+  const model = await startModelServer(() => ({ pieces: ['Yes'] }))
+  onTestFinished(model.close)
+  const { profile, client, start, kill } = await createHostProfile()
+  const host = await start()
+  const { id: threadId, agentId } = await createConversation(client, model.endpoint)
+  const { id: other } = await client.request('createThread', { agentId })
+  await client.request('submit', { threadId, operationId: 'long', text: 'x'.repeat(15_000), attachments: [] })
+  await restingHistory(client, threadId)
+  await client.request('saveDraft', { threadId, draft: 'x'.repeat(15_000), attachments: [] })
+  await kill(host)
+
+  const database = new DatabaseSync(profile.database)
+  database.exec('PRAGMA journal_mode = DELETE')
+  database.close()
+  const content = await readFile(profile.database)
+  for (let page = 0; page < content.length; page += 4096) {
+    if (/^x+$/.test(content.toString('latin1', page + 4, page + 4096))) content.fill(0xff, page, page + 4096)
+  }
+  await writeFile(profile.database, content)
+
+  await start()
+  expect(await client.request('threads', { agentId })).toMatchObject([{ id: other }, { id: threadId }])
+  await client.request('submit', { threadId: other, operationId: 'next', text: 'Hello', attachments: [] })
+  expect((await restingHistory(client, other)).operations).toMatchObject([{ status: 'completed' }])
+})
+
 test('every message is taken once and answered at most once, whenever the process is killed', async () => {
   const rounds = Number(process.env.QUILLMAR_KILL_ROUNDS ?? 8)
   const model = await startModelServer((question) => ({ ...echo(question), everyMs: 5 }))

@@ -74,21 +74,30 @@ const toConversation = (row: ConversationRow): StoredConversation => ({
 export type ConversationStore = ReturnType<typeof createConversationStore>
 
 export function createConversationStore({ sql }: Catalog) {
+  const record = (id: string): LocalConversationRecord =>
+    toRecord(
+      sql.get`
+        SELECT id, agent, name, runtime, draft, attachments, native, relay FROM conversations
+        WHERE id = ${id}` as unknown as RecordRow,
+    )
+
   return {
-    /** The newest first. */
+    record,
+
+    /** The newest first. A damaged one stands there too, and only to open it fails. */
     ofAgent: (agentId: string): LocalConversationRecord[] =>
       (
         sql.all`
-          SELECT id, agent, name, runtime, draft, attachments, native, relay FROM conversations
-          WHERE agent = ${agentId} ORDER BY number DESC` as unknown as RecordRow[]
-      ).map(toRecord),
-
-    record: (id: string): LocalConversationRecord =>
-      toRecord(
-        sql.get`
-          SELECT id, agent, name, runtime, draft, attachments, native, relay FROM conversations
-          WHERE id = ${id}` as unknown as RecordRow,
-      ),
+          SELECT id, agent, name, runtime, '' AS draft, '[]' AS attachments, NULL AS native, NULL AS relay
+          FROM conversations WHERE agent = ${agentId} ORDER BY number DESC` as unknown as RecordRow[]
+      ).map((row) => {
+        try {
+          return record(row.id)
+        } catch (error) {
+          console.error(error)
+          return toRecord(row)
+        }
+      }),
 
     find(id: string): StoredConversation | null {
       const row = sql.get`SELECT * FROM conversations WHERE id = ${id}` as unknown as ConversationRow | undefined

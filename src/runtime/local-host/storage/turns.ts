@@ -136,8 +136,13 @@ export function createTurnStore({ sql }: Catalog) {
       sql.run`UPDATE turns SET native = ${nativeId} WHERE id = ${id}`
     },
 
-    withStatus: (status: LocalTurnStatus): StoredTurn[] =>
-      (sql.all`SELECT * FROM turns WHERE status = ${status} ORDER BY position` as unknown as TurnRow[]).map(toTurn),
+    /** By way of their index: in search of them, each start would read every message, and fail at a damaged one. */
+    unfinished: (status: 'queued' | 'running'): StoredTurn[] =>
+      (
+        sql.all`
+          SELECT * FROM turns INDEXED BY unfinished_turns
+          WHERE status IN ('queued', 'running') AND status = ${status} ORDER BY position` as unknown as TurnRow[]
+      ).map(toTurn),
 
     /** Turns of which nobody knows yet under which name the runtime keeps them. */
     withoutNativeId: (threadId: string): Pick<StoredTurn, 'id'>[] =>
@@ -161,7 +166,8 @@ export function createTurnStore({ sql }: Catalog) {
 
     nextQueued(threadId: string): StoredTurn | null {
       const row = sql.get`
-        SELECT * FROM turns WHERE conversation = ${threadId} AND status = 'queued'
+        SELECT * FROM turns INDEXED BY unfinished_turns
+        WHERE conversation = ${threadId} AND status IN ('queued', 'running') AND status = 'queued'
         ORDER BY position LIMIT 1` as unknown as TurnRow | undefined
       return row ? toTurn(row) : null
     },
