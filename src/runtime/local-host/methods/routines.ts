@@ -55,16 +55,16 @@ export function createRoutineMethods(
     }
   }
 
-  /** It may still wait until its conversation is free, long after the person has put an end to it. */
+  /** It may still wait until its conversation is free, long after the person has put an end to it or changed its words. */
   function withdrawRun({ lastTurn }: StoredRoutine): void {
     const turn = lastTurn === null ? null : turns.find(lastTurn)
     if (turn?.status === 'queued') turns.setState(turn, { status: 'interrupted' })
   }
 
-  function save(routine: StoredRoutine): LocalRoutine {
+  function save(routine: StoredRoutine, withdrawsRun = false): LocalRoutine {
     catalog.change(() => {
       routines.save(routine)
-      if (!routine.isEnabled) withdrawRun(routine)
+      if (withdrawsRun) withdrawRun(routine)
     })
     return toRecord(routine)
   }
@@ -90,7 +90,8 @@ export function createRoutineMethods(
       checkPlan(next)
       const isNewRhythm = next.intervalMinutes !== before.intervalMinutes || (isEnabled && !before.isEnabled)
       const nextAt = isNewRhythm ? firstRunAfter(Date.now(), next.intervalMinutes) : before.nextAt
-      return { ...save({ ...next, nextAt }), changed: JSON.stringify(next) !== JSON.stringify(before) }
+      const isSameRun = isEnabled && next.text === before.text && next.threadId === before.threadId
+      return { ...save({ ...next, nextAt }, !isSameRun), changed: JSON.stringify(next) !== JSON.stringify(before) }
     }),
     deleteRoutine: taking(readId, ({ routineId }) => ({
       deleted: catalog.change(() => {

@@ -96,16 +96,18 @@ test('a routine waits for the key of its model, and leaves no failures behind', 
   expect((await restingHistory(requester, threadId)).operations).toMatchObject([{ status: 'completed' }])
 })
 
-test('a run that waits for its conversation goes with its routine', async () => {
+test('a run that waits for its conversation goes with its routine, or with the words that it had', async () => {
   const { host, requester, conversation } = await openHost()
   const { id: threadId } = conversation
   const routine = { threadId, text: 'Look around', intervalMinutes: 10 }
   const { id: off, nextAt = 0 } = await requester.request('saveRoutine', routine)
   const { id: deleted } = await requester.request('saveRoutine', routine)
+  const { id: changed } = await requester.request('saveRoutine', routine)
   await requester.request('submit', { threadId, operationId: 'first', text: 'Hello', attachments: [] })
   runDueRoutines(host, nextAt + 1_000)
   await requester.request('updateRoutine', { routineId: off, enabled: false })
   await requester.request('deleteRoutine', { routineId: deleted })
+  await requester.request('updateRoutine', { ...routine, routineId: changed, text: 'Look elsewhere' })
   const { operations } = await restingHistory(requester, threadId)
-  expect(operations.map(({ status }) => status)).toEqual(['completed', 'interrupted', 'interrupted'])
+  expect(operations.map(({ status }) => status)).toEqual(['completed', 'interrupted', 'interrupted', 'interrupted'])
 })
