@@ -128,7 +128,7 @@ test('hosted models: what goes wrong is named, and asked for patience it waits',
 })
 
 test('a model with little room gets less to read, and answers all the same', async () => {
-  const { client, profile, thread } = await startAll(({ body }) => {
+  const { client, profile, model, thread } = await startAll(({ body }) => {
     const hasRead = body.input.at(-1)!.type === 'function_call_output'
     const isTooMuch = JSON.stringify(body.input).length > 30_000
     const declined = { pieces: ['It is'], everyMs: 20, code: 'context_length_exceeded' }
@@ -146,6 +146,11 @@ test('a model with little room gets less to read, and answers all the same', asy
     const { events } = await client.request('history', { threadId })
     expect(localReplyText(events.filter(({ operationId }) => operationId === id))).toBe('It is long.')
   }
+  // What was said long ago gives way to what it reads now.
+  await writeFile(join(folder, 'long.txt'), 'x'.repeat(12_000))
+  await say(client, threadId, 'd'.repeat(14_000))
+  expect(await lastStatus(client, threadId)).toMatchObject({ status: 'completed' })
+  expect(JSON.stringify(model.questions.at(-1)!.body.input)).toContain('x'.repeat(12_000))
 })
 
 test('an agent reads the page beside the conversation and works by the skills of its project', async () => {

@@ -44,9 +44,12 @@ const mayBeTooMuch = (error: unknown): boolean =>
 /** In letters: what every model has room for. */
 const shortOutput = 2_000
 
+const longestOutput = (input: readonly InputItem[]): number =>
+  Math.max(0, ...input.map((item) => ('output' in item ? item.output.length : 0)))
+
 /** Without the longest answers of tools, or null when they are all short. A part of a file might be taken for the whole. */
 function withLessOutput(input: readonly InputItem[]): readonly InputItem[] | null {
-  const longest = Math.max(...input.map((item) => ('output' in item ? item.output.length : 0)))
+  const longest = longestOutput(input)
   if (longest <= shortOutput) return null
   return input.map((item) =>
     'output' in item && item.output.length > Math.max(longest / 2, shortOutput)
@@ -132,45 +135,40 @@ export function createOpenClawRuntime(collaborators: {
     const ask = (input: readonly InputItem[]) =>
       askPatiently({ open, body: { instructions, input, tools: tools.definitions }, reply, report, signal })
 
-    /** The first question carries the conversation. */
-    async function begin(): Promise<{ readonly answer: Answer; readonly input: readonly InputItem[] }> {
-      for (const earlierText of earlierTextSizes) {
-        const earlier = turns.answeredBefore(turn.threadId, turn.position)
-        const room = { earlierText, pictures: pictureRoom(open()) }
-        const { input, earlierLength } = await buildModelInput(
-          turn,
-          earlier,
-          conversation.imported,
-          room,
-          assets.pathOf,
-        )
-        try {
-          return { answer: await ask(input), input }
-        } catch (error) {
-          if (!mayBeTooMuch(error) || earlierLength === 0) throw error
-          reply.takeBackAnswer()
-        }
-      }
-      throw new Error('The model takes no conversation')
+    function readEarlier(lengthBefore = Infinity) {
+      const earlierText = earlierTextSizes.find((size) => size < lengthBefore)!
+      const earlier = turns.answeredBefore(turn.threadId, turn.position)
+      const room = { earlierText, pictures: pictureRoom(open()) }
+      return buildModelInput(turn, earlier, conversation.imported, room, assets.pathOf)
     }
 
-    let { answer, input } = await begin()
+    let said = await readEarlier()
+    /** What the model has called, and the answers. */
+    let used: readonly InputItem[] = []
     /** Only what a tool showed last: older looks at a screen say nothing any more. */
     let pictures: readonly string[] = []
+
+    /** Whichever is longer gives way: what was said before, or the longest answers of tools. False when both are short. */
+    async function makeRoom(): Promise<boolean> {
+      const less = longestOutput(used) > said.earlierLength ? withLessOutput(used) : null
+      if (less) used = less
+      else if (said.earlierLength > 0) said = await readEarlier(said.earlierLength)
+      else return false
+      return true
+    }
 
     async function goOn(): Promise<Answer> {
       const content = pictures.map((image_url) => ({ type: 'input_image', image_url }) as const)
       try {
-        return await ask(content.length > 0 ? [...input, { role: 'user', content }] : input)
+        return await ask([...said.input, ...used, ...(content.length > 0 ? [{ role: 'user', content } as const] : [])])
       } catch (error) {
-        const less = mayBeTooMuch(error) ? withLessOutput(input) : null
-        if (!less) throw error
+        if (!mayBeTooMuch(error) || !(await makeRoom())) throw error
         reply.takeBackAnswer()
-        input = less
         return goOn()
       }
     }
 
+    let answer = await goOn()
     for (let step = 1; answer.calls.length > 0 && !answer.isCut; step++) {
       if (step === mostSteps) return { status: 'failed', failure: 'output-limit' }
       reply.endMessage()
@@ -187,7 +185,7 @@ export function createOpenClawRuntime(collaborators: {
           { type: 'function_call_output', call_id: call.id, output },
         )
       }
-      input = [...input, ...items]
+      used = [...used, ...items]
       answer = await goOn()
     }
     return answer.isCut ? { status: 'failed', failure: 'output-limit' } : { status: 'completed' }
