@@ -22,8 +22,6 @@ export interface Drafts extends DraftOperations {
 export function createDrafts(context: CacheContext, drafts: LocalRows<DraftRecord>): Drafts {
   // Files that are still uploading cannot be stored, so the full lists stay here.
   const attachments = new Map<string, { readonly agentId: string; readonly list: readonly Attachment[] }>()
-  /** What a full disk refused goes with the next draft: nobody may touch it again before the page goes. */
-  const unstored = new Set<string>()
   const listeners = new Set<() => void>()
   const threadDrafts = new Map<string, { readonly agentId: string; readonly store: LocalThreadDraftStore }>()
 
@@ -43,24 +41,11 @@ export function createDrafts(context: CacheContext, drafts: LocalRows<DraftRecor
       attachments.set(draft.id, { agentId: draft.agentId, list: draft.attachments })
       tellListeners()
     }
-    await store({
+    await drafts.save({
       ...draft,
       ...(draft.attachments && { attachments: readyAttachments(draft.attachments) }),
       ...(draft.operation && { operation: stripAttachmentFiles(draft.operation) }),
     })
-  }
-
-  async function store(draft: DraftRecord): Promise<void> {
-    try {
-      await drafts.save(draft)
-    } catch (error) {
-      unstored.add(draft.id)
-      throw error
-    }
-    unstored.delete(draft.id)
-    const waiting = [...unstored].map((id) => drafts.collection.get(id)).filter((other) => other !== undefined)
-    unstored.clear()
-    for (const other of waiting) store(other).catch(() => undefined)
   }
 
   return {

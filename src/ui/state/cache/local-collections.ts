@@ -33,9 +33,13 @@ function plainRow<T extends object>(row: T): T {
   return Object.fromEntries(Object.entries(row).filter(([name]) => !name.startsWith('$'))) as T
 }
 
+/** By row, what changes it again. */
+type RefusedChanges = Map<string, () => Promise<void>>
+
 /**
  * Rows that only this page writes. A change shows at once; one that cannot be stored is taken back, unless it
- * `keepsUnstored` rows for as long as the page is there.
+ * `keepsUnstored` rows for as long as the page is there. What was `refused` to these is tried again behind the next
+ * change that succeeds, in whichever table: once there is room, nobody may touch them again before the page goes.
  */
 function createLocalRows<T extends Rows.Row>(
   { persistence, isDisposed, onDispose }: CacheContext,
@@ -43,6 +47,7 @@ function createLocalRows<T extends Rows.Row>(
   mode: CacheMode,
   readRow: Reader<T>,
   keepsUnstored: boolean,
+  refused: RefusedChanges,
 ): LocalRows<T> {
   let run: SyncRun<T> | undefined
   let shown = new Map<string, T>()
@@ -97,15 +102,22 @@ function createLocalRows<T extends Rows.Row>(
 
   async function change(changes: RowChanges<T>): Promise<void> {
     show(changes)
+    for (const key of changes.keys()) refused.delete(`${id}/${key}`)
     try {
       await persistence?.write(id, schemaVersion, storedChange(changes))
       applyChanges(stored, changes)
     } catch (error) {
       // A newer change of the same row stays.
-      const refused = [...changes].filter(([key, row]) => shown.get(key) === row && !(row && keepsUnstored))
-      show(new Map(refused.map(([key]) => [key, stored.get(key)])))
+      const current = [...changes].filter(([key, row]) => shown.get(key) === row)
+      const takenBack = current.filter(([, row]) => !(row && keepsUnstored))
+      show(new Map(takenBack.map(([key]) => [key, stored.get(key)])))
+      if (keepsUnstored)
+        for (const [key, row] of current) refused.set(`${id}/${key}`, () => change(new Map([[key, row]])))
       throw error
     }
+    const waiting = isDisposed() ? [] : [...refused.values()]
+    refused.clear()
+    for (const again of waiting) again().catch(() => undefined)
   }
 
   async function ready(): Promise<void> {
@@ -184,10 +196,11 @@ const writtenTables: ReadonlySet<string> = new Set<LocalTable>([
 ])
 
 export function createLocalCollections(context: CacheContext): LocalCollections {
+  const refused: RefusedChanges = new Map()
   const make = <Name extends LocalTable>(name: Name) => {
     const [id, mode] = localTables[name]
     const readRow = localRowReaders[name] as Reader<Rows.Row>
-    return [name, createLocalRows(context, id, mode, readRow, writtenTables.has(name))]
+    return [name, createLocalRows(context, id, mode, readRow, writtenTables.has(name), refused)]
   }
   return Object.fromEntries((Object.keys(localTables) as LocalTable[]).map(make)) as LocalCollections
 }

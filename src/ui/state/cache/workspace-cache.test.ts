@@ -212,19 +212,31 @@ test('a save that is refused leaves the screen, unless a newer one of the row ha
   await using workspace = await createScriptedWorkspace({})
   const { cache, file } = workspace
   await cache.hydrate()
+  for (const id of ['a', 'b']) cache.unfinished.set(id, 'sent')
   await cache.savePanelWidth('inspector', 400)
   const widths: (number | null | undefined)[] = []
   followRows(cache.panelWidths, () => widths.push(cache.panelWidths.toArray[0]?.inspector))
-  file.before = async () => {
+  const asked: string[] = []
+  file.before = async ({ collection }) => {
+    asked.push(collection)
     throw new Error('disk full')
   }
   const refused = [cache.savePanelWidth('inspector', 500), cache.savePanelWidth('inspector', 600)]
   for (const save of refused) await expect(save).rejects.toThrow('disk full')
   expect(widths).toEqual([500, 600, 400])
 
-  // What a person has written stays.
+  // What a person has written stays, and is stored as soon as there is room. What they have sent goes then.
   await expect(cache.saveInstructionsDraft('a', 'typed', '1')).rejects.toThrow('disk full')
   expect(cache.instructionsDrafts.get('a')?.text).toBe('typed')
+  for (const id of ['a', 'b']) cache.unfinished.delete(id)
+  await vi.waitFor(() => expect(asked.filter((name) => name === 'unfinished')).toHaveLength(2))
+  expect(cache.unfinished.get('a')).toBeUndefined()
+  file.before = async () => undefined
+  cache.unfinished.set('b', 'begun anew')
+  await vi.waitFor(async () => expect(await file.rows('instruction-drafts')).toHaveLength(1))
+  const restarted = await workspace.restart()
+  await restarted.hydrate()
+  expect(['a', 'b'].map(restarted.unfinished.get)).toEqual([undefined, 'begun anew'])
 })
 
 test('a draft is stored while the rows of other collections are still on their way, and its saves stay in order', async () => {
