@@ -247,3 +247,18 @@ test('a definition that is being written is there again after a look at somethin
   again.control.edit()
   expect(again.state().draft).toBe('{}')
 })
+
+test('a definition whose saving lost its answer is not called somebody else’s afterwards', async () => {
+  const signIn = {}
+  const { control, held } = await openOn('a', signIn)
+  control.edit()
+  control.setDraft('{"steps": []}')
+  const saved = control.save()
+  held[0]!.reject(new Error('The line was cut.'))
+  await saved
+  control.dispose()
+  const version = { id: 'a-2', definition: { steps: [] }, rows: [] }
+  const again = await openOn('a', signIn, { revision: 2, version })
+  again.control.edit()
+  expect(again.state()).toMatchObject({ isOutdated: false, editing: true })
+})

@@ -115,6 +115,15 @@ function mayChangeEvent(automation: Automation, { action, subscription_key }: Tr
   return action === 'save' ? automation.can_manage_events : trigger?.[`can_${action}`] === true
 }
 
+/** Half a definition, as somebody may have left it, is none. */
+function isDefinitionOf({ version }: Automation, draft: string): boolean {
+  try {
+    return stableJson(version.definition) === stableJson(JSON.parse(draft))
+  } catch {
+    return false
+  }
+}
+
 /** The saved automations of one agent: the list, and one of them with its runs. */
 export function createAutomationControl({ api, call, signIn }: WorkflowAccess): AutomationControl {
   const store = createSnapshotStore(closed)
@@ -256,7 +265,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   async function readNewer(automationKey: string, known: Automation, draft: string) {
     const automation = await api.automation({ ...call, automationKey })
     if (automation.revision === known.revision) return null
-    return { automation, isDraft: stableJson(automation.version.definition) === stableJson(JSON.parse(draft)) }
+    return { automation, isDraft: isDefinitionOf(automation, draft) }
   }
 
   return {
@@ -293,6 +302,8 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
     edit() {
       const { automation } = state()
       if (!automation?.can_manage) return
+      // A save that was never answered may have arrived after all.
+      if (isDefinitionOf(automation, keptDraft()?.text ?? '')) drafts.delete(draftName())
       const left = keptDraft()
       const draft = left?.text ?? JSON.stringify(automation.version.definition, null, 2)
       update({ draft, editing: true, isOutdated: left !== undefined && left.revision !== automation.revision })
