@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react'
 import { isObject } from '#shared/checks.ts'
 import { listOf, text } from '#shared/readers.ts'
 import { useKeptState } from '#ui/base/common/kept-state.ts'
@@ -18,9 +19,15 @@ export function usePicks(
     const left = actions.kept.get('picks')
     return (isObject(left) && left.revision === revision && readPicks(left.picks)) || start()
   })
+  const keep = (next: readonly string[]) => actions.kept.set('picks', { revision, picks: next })
   const pick = (next: readonly string[]) => {
     setPicks(next)
-    actions.kept.set('picks', { revision, picks: next })
+    keep(next)
   }
+  const keepOn = useEffectEvent(() => {
+    if (actions.kept.get('picks') !== undefined) keep(picks)
+  })
+  // What the person saw stand after a change of the request stands after a restart too.
+  useEffect(() => keepOn(), [revision])
   return { picks, setPicks, pick }
 }
