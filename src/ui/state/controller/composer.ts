@@ -1,11 +1,12 @@
 import { errorText } from '#shared/api-error.ts'
 import { isBlank } from '#shared/checks.ts'
-import { conversationKey } from '#shared/keys.ts'
+import { conversationKey, readConversationKey } from '#shared/keys.ts'
 import { type Attachment, isAttachmentDraft } from '../api/attachments.ts'
 import type { DraftRecord } from '../cache/rows.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { joinParagraphs } from '../conversation/messages.ts'
 import type { PendingInput } from '../delivery/types.ts'
+import { saveQuietly } from './local-save.ts'
 import type { ControllerState } from './state.ts'
 import type { ComposerValues, WorkspaceController } from './types.ts'
 
@@ -100,7 +101,10 @@ export function withUploadResults(files: readonly Attachment[], changed: readonl
 const longText = 50_000
 const longTextPauseMs = 200
 
-interface ComposerOperations extends Pick<WorkspaceController, 'setComposer' | 'setText' | 'flushDraft'> {
+interface ComposerOperations extends Pick<
+  WorkspaceController,
+  'setComposer' | 'setText' | 'writeDraft' | 'flushDraft'
+> {
   /** Stores what still waits to be stored, as long as the conversation and its cache are there. */
   storeWaiting(): Promise<void>
 }
@@ -150,6 +154,18 @@ export function createComposer(state: ControllerState): ComposerOperations {
     flushDraft,
     storeWaiting,
     setComposer,
+    writeDraft(id, update) {
+      const open = currentDraft(state)
+      if (open?.id === id) {
+        state.publish({ text: update(open.text) }, 'composer')
+        void saveChange()
+        return true
+      }
+      const named = readConversationKey(id)
+      const draft = knownDraft(state, id) ?? (named && { id, ...named, text: '' })
+      if (draft) saveQuietly(saveDraft(state, { ...draft, text: update(draft.text) }), 'Draft')
+      return false
+    },
     setText(text) {
       if (state.agentId !== null) setComposer(state.agentId, (values) => ({ ...values, text }))
     },

@@ -135,6 +135,11 @@ export interface WorkspaceController {
   /** Ignored unless it concerns the open conversation, whose id is the default. */
   setComposer(agentId: string, update: (values: ComposerValues) => ComposerValues, conversationId?: string): void
   setText(text: string): void
+  /**
+   * For what was written before the page stood. Its conversation may be another than the open one, or its composer locked.
+   * True when it is the open one.
+   */
+  writeDraft(id: string, update: (text: string) => string): boolean
   flushDraft(): Promise<void>
   /**
    * True once the service has confirmed the message. Without `text` the composer is sent, or a held message again. A

@@ -109,6 +109,23 @@ test('a message without a certain outcome is held, locks the composer, and is se
   expect(textsOf(service, 'agent_a')).toEqual(['Keep me'])
 })
 
+test('what was written before the page stood is kept also behind a held message, and is not sent with it', async () => {
+  const service = createScriptedService()
+  const first = await open(service)
+  service.play(unconfirmed)
+  first.setText('Held')
+  await first.send()
+  expect(first.writeDraft(conversationKey('agent_a'), (text) => `${text}Early`)).toBe(true)
+  expect(first.writeDraft(conversationKey('agent_b'), (text) => `${text}For B`)).toBe(false)
+  await first.dispose()
+  service.play(null)
+  const workspace = await open(service)
+  await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ pendingOperation: false, text: 'Early' }))
+  expect(textsOf(service, 'agent_a')).toEqual(['Held'])
+  await workspace.selectAgent('agent_b')
+  expect(workspace.getSnapshot().text).toBe('For B')
+})
+
 test('a full disk neither doubles a message nor takes away what was written', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warned.mockRestore())

@@ -8,8 +8,7 @@ import { shortcutFor } from '../shortcuts.ts'
 export interface EarlyInput {
   /** What they sent, in the conversation that `data-conversation` names. */
   readonly sent: string | null
-  /** What was in the box at first, or after they sent something. */
-  readonly before: string
+  /** What is in the box now. */
   readonly text: string
   /** Null: the message box did not have the focus. */
   readonly selection: readonly [start: number, end: number] | null
@@ -41,6 +40,8 @@ export interface StandIn {
   readonly lateCode: readonly string[]
   /** Where its messages stand, as `messagePlaces` says it. */
   readonly places: string
+  /** What was in its message box at first. */
+  readonly draft: string
   /** The person wants more of it than a text field. */
   isPressed(): boolean
   /** Null when it has left before. */
@@ -74,7 +75,6 @@ export function findStandIn(): StandIn | null {
     return null
   }
   const field = view.querySelector('textarea')
-  let before = field?.defaultValue ?? ''
   let sent: string | null = null
   /** What stood in the box at an Enter that sent nothing. */
   let unsent = ''
@@ -112,7 +112,7 @@ export function findStandIn(): StandIn | null {
       return
     }
     sent = field.value
-    before = field.value = ''
+    field.value = ''
   })
 
   /** Whoever wrote on after such an Enter meant another message. */
@@ -134,6 +134,7 @@ export function findStandIn(): StandIn | null {
   return {
     lateCode: listOf(text)(parseJson(view.dataset.lateCode ?? '')) ?? [],
     places: view.dataset.places ?? '',
+    draft: field?.defaultValue ?? '',
     isPressed: () => isPressed || isScrolled || menuKeys !== null,
     read() {
       if (!view.isConnected) return null
@@ -141,7 +142,6 @@ export function findStandIn(): StandIn | null {
       if (field) breakLine(field)
       return {
         sent,
-        before,
         text: field?.value ?? '',
         selection: isFocused ? [field.selectionStart, field.selectionEnd] : null,
         conversation: field?.dataset.conversation ?? '',
