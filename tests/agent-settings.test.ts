@@ -224,10 +224,11 @@ test('a sandbox whose reset was not answered is reset again only after another y
   await question.getByRole('button', { name: 'Cancel' }).click()
 })
 
-test('whoever deletes an agent in its Setup writes on to the next one', async () => {
+test('whoever deletes an agent in its Setup writes on to the next one, also when no answer came', async () => {
   await openSetup('Front Desk', 'Name and avatar')
   await sidePanel().getByRole('button', { name: 'Back to Setup' }).click()
   await sidePanel().getByRole('button', { name: 'Delete agent' }).click()
+  house.service.faults.set({ requests: [{ on: 'DELETE /agents', do: 'cut-after', times: 1 }] })
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete agent' }).click()
   await page
     .getByRole('textbox', { name: /^Message/ })

@@ -1,4 +1,4 @@
-import { isApiStatus, isConflict } from '#shared/api-error.ts'
+import { isApiStatus, isConflict, isRefusal } from '#shared/api-error.ts'
 import { singleFlight } from '#shared/single-flight.ts'
 import type { WorkspaceCache } from '../cache/types.ts'
 import { closeConversation } from './close-conversation.ts'
@@ -23,6 +23,12 @@ export function createDeletion(
   let deletions: Deletions | null = null
 
   const isCurrent = ({ cache }: Pick<Deletions, 'cache'>): boolean => state.cache === cache && !cache.disposed
+
+  /** For a deletion that was not answered. When the agents cannot be read either, nobody knows. */
+  async function isGone(cache: WorkspaceCache, agentId: string): Promise<boolean> {
+    await cache.agents.utils.refetch()
+    return isCurrent({ cache }) && !cache.agents.has(agentId)
+  }
 
   async function clearCachedData(pending: Deletions): Promise<void> {
     const { cache, agentIds } = pending
@@ -86,8 +92,9 @@ export function createDeletion(
           if (state.agentId === agentId) await selectAgent(agentId, { keepScreens: true })
           await cache.agents.utils.refetch()
         }
-        // An earlier try may have counted although its answer was lost, or somebody else was faster.
-        if (!isApiStatus(error, 404)) throw error
+        // It may have counted although its answer was lost, now or at an earlier try, or somebody else was faster.
+        const isDeleted = isRefusal(error) ? isApiStatus(error, 404) : await isGone(cache, agentId)
+        if (!isDeleted) throw error
       }
       if (!isCurrent({ cache })) return
       state.history.forget(agentId)

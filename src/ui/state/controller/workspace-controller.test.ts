@@ -560,11 +560,12 @@ test('a deleted agent leaves the screen at once, and its cached data when the cl
   expect(service.stored('drafts').some(({ id }) => id.includes('agent_a'))).toBe(false)
 })
 
-test('an agent whose deletion lost its answer is gone at the second try', async () => {
+test('an agent whose deletion lost its answer is gone as soon as somebody can tell', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
-  service.play(once('DELETE', (_, answer) => (answer(), lineCut())))
+  service.play(({ method }, answer) => (method === 'DELETE' && answer(), lineCut()))
   await expect(workspace.deleteAgent('agent_a', 1)).rejects.toThrow()
+  service.play(once('DELETE', lineCut))
   await workspace.deleteAgent('agent_a', 1)
   expect(workspace.getSnapshot().page?.selected_agent?.id).toBe('agent_b')
 })
