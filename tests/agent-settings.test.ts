@@ -125,6 +125,18 @@ test('a secret is replaced once, and only by another one', async () => {
   await value.waitFor({ state: 'detached' })
 })
 
+test('an agent whose new machine was not confirmed shows the environment that it has there', async () => {
+  const path = '/api/v1/organizations/org_tern/sandbox_integrations'
+  const account = { name: 'Harbour', provider: 'namespace', credentials: { api_key: 'key' }, configuration: {} }
+  await call(application, 'request', { path, method: 'POST', body: JSON.stringify(account) })
+  await openSetup('Juniper', 'Computer')
+  await sidePanel().getByRole('combobox', { name: 'Machine profile' }).click()
+  await page.getByRole('option', { name: 'Harbour' }).click()
+  house.service.faults.set({ requests: [{ on: 'PUT /sandbox', do: 'cut-after', times: 1 }] })
+  await sidePanel().getByRole('button', { name: 'Save machine profile' }).click()
+  await sidePanel().getByText('This Mac has a separate workspace').waitFor()
+})
+
 test('from a personal plan to a model of the service, the next message carries the picked model', async () => {
   await page.getByRole('list', { name: 'Agents' }).getByRole('button').filter({ hasText: 'Moss' }).first().click()
   const picker = page.getByRole('button', { name: /Model and reasoning/ })

@@ -93,6 +93,8 @@ function Computer() {
             state={machine}
             control={machineControl}
             onSaved={() => machineChanged('Machine profile saved. The next sandbox operation uses this workspace.')}
+            // Only the answer may have been lost, and then the environment is another one.
+            onFailed={() => void runtimeControl.load(undefined, { quiet: true })}
           />
         </SettingsSection>
       )}

@@ -16,10 +16,11 @@ export interface MachineFormProps {
   state: RecordState<MachineProfile>
   control: RecordControl<MachineProfile>
   onSaved: () => void
+  onFailed: () => void
 }
 
 /** Whose machine the agent works on: one of the service, or of an account that the organization connected. */
-export function MachineForm({ state, control, onSaved }: MachineFormProps) {
+export function MachineForm({ state, control, onSaved, onFailed }: MachineFormProps) {
   const { data, pending } = state
   const { api, call } = usePanelAgent()
   const [chosen, setChosen] = useState<string | null>(null)
@@ -40,7 +41,7 @@ export function MachineForm({ state, control, onSaved }: MachineFormProps) {
         },
       }),
     )
-    if (!isSaved) return
+    if (!isSaved) return onFailed()
     setChosen(null)
     onSaved()
   }
