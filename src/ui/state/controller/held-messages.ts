@@ -76,18 +76,20 @@ export function deliverHeldMessages({ cache, api, clock, isOpen, returns }: Held
     }
   }
 
+  function viewChanged(): void {
+    review()
+    returns.viewChanged()
+  }
+
   const stops = [
     followRows(cache.drafts, (changes) =>
       review(changes.map(({ type, value }) => (type === 'delete' ? { ...value, operation: null } : value))),
     ),
-    cache.draftSenders.onFree(review),
+    cache.draftSenders.onFree(viewChanged),
   ]
-  review()
+  viewChanged()
   return {
-    viewChanged() {
-      review()
-      returns.viewChanged()
-    },
+    viewChanged,
     stop() {
       for (const stop of stops) stop()
       for (const own of running.values()) own.abort()

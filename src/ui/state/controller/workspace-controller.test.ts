@@ -381,6 +381,18 @@ test.each(['read', 'stream'])('a thread that is gone gives way to the main conve
   })
 })
 
+test('a thread that the service misses for a moment stays open, with what was written there', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  await workspace.selectAgent('agent_a', { conversationId: 'thread_1' })
+  workspace.setText('Half a thought')
+  service.play(once('conversation_id=thread_1', () => ({ status: 404 })))
+  await workspace.refresh()
+  await vi.waitFor(() =>
+    expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'thread_1', text: 'Half a thought', error: null }),
+  )
+})
+
 test('an unconfirmed message comes along from a thread that is gone', async () => {
   const service = createScriptedService()
   const workspace = await open(service)
@@ -389,7 +401,7 @@ test('an unconfirmed message comes along from a thread that is gone', async () =
   workspace.setText('Keep me')
   await workspace.send()
   expect(workspace.getSnapshot()).toMatchObject({ text: '', held: { text: 'Keep me' } })
-  service.play(({ path }) => (path.includes('thread_1') ? { status: 404 } : undefined))
+  service.play(({ path, body }) => (`${path} ${body}`.includes('thread_1') ? { status: 404 } : undefined))
   await workspace.refresh()
   await vi.waitFor(() => expect(workspace.getSnapshot()).toMatchObject({ conversationId: 'main', text: 'Keep me' }))
   await vi.waitFor(() =>
@@ -427,6 +439,37 @@ test('a message to a thread that is deleted before it arrives comes back in the 
     text: expect.stringMatching(/^To thread_.\n\nand more\n\nTo thread_.\n\nand more$/) as string,
     error: 'A thread was deleted before your message to it arrived. The message is here now.',
   })
+})
+
+test('what was begun in a thread that is deleted later comes back in the main conversation, once', async () => {
+  const service = createScriptedService()
+  const workspace = await open(service)
+  for (const thread of ['thread_1', 'thread_2']) {
+    await workspace.selectAgent('agent_a', { conversationId: thread })
+    workspace.setText(`Begun in ${thread}`)
+  }
+  await workspace.selectAgent('agent_a', { conversationId: 'main' })
+  await workspace.dispose()
+  service.play(({ path }) => (path.includes('thread_1') ? { status: 404 } : undefined))
+  service.requests.length = 0
+  const next = await open(service)
+  await vi.waitFor(() =>
+    expect(next.getSnapshot()).toMatchObject({
+      conversationId: 'main',
+      text: 'Begun in thread_1',
+      error: expect.stringContaining('This thread was deleted.') as string,
+    }),
+  )
+  await next.selectAgent('agent_b')
+  await next.selectAgent('agent_a')
+  // Once for each visit.
+  const looks = () => service.requests.filter((request) => request.includes('thread_2')).length
+  await vi.waitFor(() => expect(looks()).toBe(2))
+  next.setMissionControlOpen(true)
+  await pause(20)
+  expect(looks()).toBe(2)
+  expect(next.getSnapshot()).toMatchObject({ text: 'Begun in thread_1', error: null })
+  expect(next.getSnapshot().data!.getDraft(conversationKey('agent_a', 'thread_2'))?.text).toBe('Begun in thread_2')
 })
 
 test('late answers of an agent that was left change nothing', async () => {

@@ -1,22 +1,19 @@
 import { errorText, isApiStatus } from '#shared/api-error.ts'
-import { isBlank } from '#shared/checks.ts'
 import { systemClock } from '#shared/clock.ts'
 import { mainConversation } from '#shared/keys.ts'
 import { createApiClient } from '../api/api-client.ts'
 import { joinParagraphs } from '../conversation/messages.ts'
 import { createAgentServices } from './agent-services.ts'
 import { closeConversation } from './close-conversation.ts'
-import { createComposer, currentDraft, isComposerLocked, mergeIntoComposer, saveDraft } from './composer.ts'
+import { createComposer, isComposerLocked } from './composer.ts'
 import { createDeletion } from './deletion.ts'
 import { detachCache } from './detach-cache.ts'
 import { createFallbackRefresh } from './fallback-refresh.ts'
-import { saveQuietly } from './local-save.ts'
 import { loseAgent, type RefuseAgent } from './lose-agent.ts'
 import { createNavigationLinkHandler } from './navigation-links.ts'
 import { createConversationOpener } from './open-conversation.ts'
 import { createPlanActions } from './plan-actions.ts'
-import { accessLost } from './refresh-rules.ts'
-import { threadDeleted } from './reply-error.ts'
+import { accessLost, isAccessRefused } from './refresh-rules.ts'
 import { createScreens } from './screens.ts'
 import { createSelection } from './selection.ts'
 import { createSend } from './send.ts'
@@ -37,26 +34,25 @@ export function createWorkspaceController(
 
   const { storeWaiting, ...composer } = createComposer(state)
   const send = createSend(state, composer.flushDraft, composer.setText)
+  /** The thread that was opened again after a refusal. The next one is believed, or this might go on for ever. */
+  let reopened: string | null = null
   const refused: RefuseAgent = async (agentId, refusal) => {
-    const isThread = state.getSnapshot().conversationId !== mainConversation
+    const { conversationId, organizationId } = state.getSnapshot()
     const isOfAgent = isApiStatus(refusal, 401) || isApiStatus(refusal, 403)
-    if (!isThread || isOfAgent) return loseAgent(state, agentId, refusal)
-    // It may be the thread alone that is gone. The main conversation tells. No new visit, or going back would end here.
-    const { held } = state
-    const left = currentDraft(state)
-    const { text, attachments } = held ? mergeIntoComposer(held, state.getSnapshot()) : state.getSnapshot()
-    await selectAgent(agentId, { conversationId: mainConversation, recordHistory: false, keepScreens: true })
-    const { conversationId } = state.getSnapshot()
-    const isOpen = state.agentId === agentId && conversationId === mainConversation && !isComposerLocked(state)
-    if (!isOpen || (isBlank(text) && attachments.length === 0)) return
-    // Nobody could reach the thread's draft any more, and a message in it would be sent for ever.
-    composer.setComposer(agentId, (values) => ({
-      ...values,
-      text: joinParagraphs([values.text, text]),
-      attachments: [...values.attachments, ...attachments],
-    }))
-    if (left) saveQuietly(saveDraft(state, { ...left, text: '', attachments: [], operation: null }), 'Draft')
-    state.publish({ error: threadDeleted })
+    if (conversationId === mainConversation || isOfAgent) return loseAgent(state, agentId, refusal)
+    const { selection } = state
+    // The service may have missed the thread for a moment only.
+    const isGone =
+      reopened === conversationId ||
+      (await api.conversations
+        .read({ organizationId: organizationId!, agentId, conversationId })
+        .then(() => false, isAccessRefused))
+    if (state.selection !== selection) return
+    reopened = isGone ? null : conversationId
+    // The main conversation tells whether the agent is gone too, and gets what was written in the thread. No new visit,
+    // or going back would end here.
+    const shown = isGone ? mainConversation : conversationId
+    await selectAgent(agentId, { conversationId: shown, recordHistory: false, keepScreens: true })
   }
   // The first view does without it.
   const loadOlder = async () => (await import('./older-messages.ts')).loadOlder(state)
