@@ -65,7 +65,10 @@ test('after a click on the conversation the person writes on where they were', a
   await conversation.getByText('Four lines are enough').click()
   await open('Juniper')
   await page.keyboard.type('!')
-  expect(await composer('Juniper').textContent()).toBe('Good work!')
+  await page.keyboard.press('ControlOrMeta+a')
+  await open('Juniper')
+  await page.keyboard.type('!')
+  expect(await composer('Juniper').textContent()).toBe('Good work!!')
   await composer('Juniper').fill('')
 })
 

@@ -22,8 +22,17 @@ export function focusComposer(agentId?: string): void {
     if (!section || (agentId !== undefined && section.dataset.agent !== agentId)) return null
     // Where nothing can be written, the keyboard starts at the conversation, and not at the top of the window.
     const isNowhere = document.activeElement === document.body
-    return section.querySelector<HTMLElement>(field) ?? (isNowhere ? section : null)
+    const box = section.querySelector<HTMLElement>(field)
+    if (box && box !== document.activeElement) writeOnIn(box)
+    return box ?? (isNowhere ? section : null)
   })
+}
+
+/** What is selected there, perhaps since it was copied, is not to be written over. */
+function writeOnIn(box: HTMLElement): void {
+  box.focus()
+  if (box instanceof HTMLTextAreaElement) box.selectionStart = box.selectionEnd
+  else getSelection()?.collapseToEnd()
 }
 
 /** What a click on the text of a conversation gives the focus to. None of it has a use for letters. */
@@ -36,9 +45,5 @@ export function writeInComposer({ key, ctrlKey, metaKey, altKey, target, current
   // React also tells of what happens in a dialog that was opened from here.
   if (!isLetter || !(target instanceof Element) || !currentTarget.contains(target)) return
   const box = target.matches(textOfConversation) && currentTarget.querySelector<HTMLElement>(field)
-  if (!box) return
-  box.focus()
-  // What is selected there, perhaps since it was copied, is not to be written over.
-  if (box instanceof HTMLTextAreaElement) box.selectionStart = box.selectionEnd
-  else getSelection()?.collapseToEnd()
+  if (box) writeOnIn(box)
 }
