@@ -196,3 +196,18 @@ test('a message to a thread that was deleted comes back, and its title stays', a
   expect(await field.inputValue()).toBe('And since Monday?')
   await panel.getByRole('heading', { name: 'Count abandoned bookings' }).waitFor()
 })
+
+test('a thread that is deleted while it is open says so, and what was begun there goes on in the main one', async () => {
+  const house = await buildHouse({ pace })
+  const page = await openThreads(house)
+  const panel = panelOf(page)
+  await panel.getByRole('button', { name: /^Count abandoned bookings/ }).click()
+  await panel.getByRole('textbox', { name: 'Message Juniper' }).fill('And since Monday?')
+  juniperOf(house.service).conversations.delete('thread_abandoned')
+  // The stream is opened again.
+  for (const unreachable of [true, false]) house.service.faults.set({ unreachable })
+  await panel.getByText('This thread was deleted.').waitFor()
+  await panel.getByRole('button', { name: 'Back to threads' }).click()
+  await page.getByText('This thread was deleted. What you had written to it is here now.').waitFor()
+  expect(await page.getByRole('textbox', { name: 'Message Juniper' }).textContent()).toBe('And since Monday?')
+})

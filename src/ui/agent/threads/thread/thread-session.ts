@@ -61,6 +61,8 @@ const longestRetryMs = 15_000
 const isPassing = (error: unknown) =>
   !(error instanceof TavApiError) || error.status >= 500 || error.status === 408 || error.status === 429
 
+const deleted = 'This thread was deleted.'
+
 const empty: ThreadSessionState = {
   client: null,
   text: '',
@@ -146,7 +148,14 @@ export function createThreadSession({
         const latest = await conversations.read({ ...call, signal })
         if (!signal.aborted) client.snapshot(latest, arrivals)
       },
-      revoked: (error) => change({ error }),
+      async revoked(error) {
+        // Nobody says whether the agent is gone or the thread alone. Without the agent, the pane goes too.
+        const isDeleted = await conversations.read({ ...call, signal }).then(
+          () => false,
+          (refusal: unknown) => isApiStatus(refusal, 404),
+        )
+        if (!signal.aborted) change({ error: isDeleted ? deleted : error })
+      },
       failed: failWith('Thread could not be saved.'),
     })
     signal.addEventListener('abort', () => {
@@ -170,7 +179,8 @@ export function createThreadSession({
       // Its delivery ended with the view, or with the application.
       if (held) void send()
     } catch (error) {
-      if (!signal.aborted) change({ error: errorText(error, 'Thread could not be loaded.'), isRetrying: false })
+      const text = isApiStatus(error, 404) ? deleted : errorText(error, 'Thread could not be loaded.')
+      if (!signal.aborted) change({ error: text, isRetrying: false })
     }
   }
 
@@ -208,7 +218,7 @@ export function createThreadSession({
         client.rejected(isRefused, input.key)
         change({
           error: isApiStatus(error, 404)
-            ? 'This thread was deleted. Your message was not sent.'
+            ? `${deleted} Your message was not sent.`
             : errorText(error, 'Message could not be sent.'),
         })
       }
