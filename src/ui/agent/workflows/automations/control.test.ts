@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { TavApiError } from '#shared/api-error.ts'
 import { automation, workflowRun } from '#ui/state/api/workflow-records.ts'
+import { keepBeyondWindow } from '#ui/base/common/kept-state.ts'
 import type { WorkflowApi } from '../run/run-store.ts'
 import { freeScheduleKey, scheduleDraft, scheduleSave } from './change-bodies.ts'
 import { createAutomationControl } from './control.ts'
@@ -78,24 +79,29 @@ test('a start whose answer was lost is repeated under its id; a refused or succe
   expect(new Set([lost, afterRefusal, afterSuccess]).size).toBe(3)
 })
 
-test('who comes back after a start whose answer was lost, repeats it, unless they see that it has ended', async () => {
-  const signIn = {}
-  const before = await openOn('a', signIn)
+test('who starts again after a lost answer and a restart gets the same run, unless they know that it has ended', async () => {
+  const left = new Map<string, unknown>()
+  const restart = (...runs: readonly object[]) => {
+    const signIn = {}
+    keepBeyondWindow(signIn, left)
+    return openOn('a', signIn, {}, runs)
+  }
+  const before = await restart()
   const started = before.control.runNow({})
   before.held[0]!.reject(new Error('The line is cut'))
   await started
-  const after = await openOn('a', signIn)
-  void after.control.runNow({})
-  expect(after.requestIds()).toEqual(before.requestIds())
-  after.held[0]!.reject(new Error('The line is cut'))
 
   const ended = workflowRun({ id: 'run_1', status: 'succeeded' })!
-  const { control, held, requestIds } = await openOn('a', signIn, {}, [ended])
-  void control.runNow({})
-  held[0]!.resolve(ended)
-  await settle()
-  expect(requestIds()).toEqual([...before.requestIds(), expect.any(String)])
-  expect(new Set(requestIds()).size).toBe(2)
+  for (const [answer, ...listed] of [[ended, ended], [{ ...ended, finished_at: '2026-01-01T00:00:00Z' }]]) {
+    const { control, held, requestIds } = await restart(...listed)
+    void control.runNow({})
+    expect(requestIds()).toEqual(before.requestIds())
+    held[0]!.resolve(answer)
+    await settle()
+    expect(new Set(requestIds()).size).toBe(2)
+    // The next start repeats the lost one too.
+    for (const [name] of left) left.set(name, before.requestIds()[0])
+  }
 })
 
 test('an answer that comes after the person went elsewhere changes nothing, and ends its request', async () => {

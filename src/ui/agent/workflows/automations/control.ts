@@ -2,7 +2,7 @@ import stableJson from 'fast-json-stable-stringify'
 import { errorText, type FieldErrors, isAccessLost, isConflict, TavApiError } from '#shared/api-error.ts'
 import { isObject, type JsonObject } from '#shared/checks.ts'
 import { createSnapshotStore, type ReadableStore } from '#shared/snapshot-store.ts'
-import { keptValuesOf, lastingValuesOf } from '#ui/base/common/kept-state.ts'
+import { lastingValuesOf } from '#ui/base/common/kept-state.ts'
 import type { CursorPage } from '#ui/state/api/records.ts'
 import type { Automation, AutomationsPage, WorkflowRun, WorkflowRunsPage } from '#ui/state/api/workflow-records.ts'
 import type { WorkflowAccess } from '../run/run-store.ts'
@@ -79,6 +79,9 @@ type TriggerErrors = 'scheduleErrors' | 'eventErrors'
 
 const overStatuses: ReadonlySet<unknown> = new Set(['succeeded', 'failed', 'cancelled'])
 
+/** Nobody takes a run that ended so long ago for the one that they start now. */
+const longOverMs = 10 * 60_000
+
 const idle = { editing: false, saving: false, starting: false } as const
 const unavailable: ChangeResult = {
   ok: false,
@@ -139,7 +142,7 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
   let mayHaveSaved = false
   const keptBy = signIn ?? {}
   /** The request ids of starts whose answer was lost. The same start again gives the same run. */
-  const starts = keptValuesOf(keptBy)
+  const starts = lastingValuesOf(keptBy)
   /** Definitions that are being written. */
   const drafts = lastingValuesOf(keptBy)
   const draftName = () => `definition:${state().automation?.id}`
@@ -362,8 +365,9 @@ export function createAutomationControl({ api, call, signIn }: WorkflowAccess): 
       try {
         let run = await start(starts.get(runKey) ?? crypto.randomUUID())
         // Whoever had the run of a lost answer before them, and over, wants another one.
-        if (overStatuses.has(run.status) && listed.some(({ id }) => id === run.id))
-          run = await start(crypto.randomUUID())
+        const isKnown =
+          listed.some(({ id }) => id === run.id) || Date.now() - Date.parse(run.finished_at ?? '') > longOverMs
+        if (overStatuses.has(run.status) && isKnown) run = await start(crypto.randomUUID())
         // Also when the person is elsewhere by now: the next start is a new one.
         starts.delete(runKey)
         if (current !== generation) return false
