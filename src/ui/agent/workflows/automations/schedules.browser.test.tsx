@@ -31,6 +31,33 @@ test('a schedule that is being written outlives its view, until it is cancelled'
   await expect.element(minutes).toHaveValue(15)
 })
 
+test('a new schedule whose saving was never answered does not stand in the form for the next one', async () => {
+  const keptBy = {}
+  const listOf = (...schedules: readonly object[]) => {
+    const version = { id: 'version', definition: {} }
+    const record = { id: 'a', key: 'a', name: 'A', revision: 1, can_schedule: true, version, schedules }
+    return (
+      <ScheduleList
+        {...{ automation: automation(record)!, keptBy }}
+        busy={false}
+        errors={null}
+        onClearErrors={() => {}}
+        onChange={async () => ({ ok: false, error: 'The line was cut.' })}
+      />
+    )
+  }
+  const { rerender } = render(listOf())
+  const minutes = page.getByLabelText('Every (minutes)')
+  await page.getByRole('button', { name: 'Add schedule' }).click()
+  await minutes.fill('90')
+  await page.getByRole('button', { name: 'Save schedule' }).click()
+  rerender(<p>Another view</p>)
+  const schedule = { type: 'interval', seconds: 5400 }
+  rerender(listOf({ id: 's', key: 'primary', revision: 1, version_number: 1, schedule, conversation_id: 'main' }))
+  await page.getByRole('button', { name: 'Add schedule' }).click()
+  await expect.element(minutes).toHaveValue(15)
+})
+
 test('what is typed into a schedule stays when somebody else changes it, and their other values show', async () => {
   const listOf = (revision: number, seconds: number, budget_usd: number, conversation_id: string) => {
     const budgets = { run_budget_usd: 1, budget_usd }
