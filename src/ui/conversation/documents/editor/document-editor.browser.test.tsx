@@ -83,10 +83,22 @@ test.each([
     '1. one\n\ntwo\n\n2. three',
   ],
   [
+    'a numbered list also goes on behind a text that Backspace took out of it',
+    '1. one\n2. three',
+    '{Enter}{Backspace}two',
+    '1. one\n\ntwo\n\n2. three',
+  ],
+  [
     'the numbers of an inner list begin anew under a new item',
     '1. a\n    1. one\n    2. three',
     '{Enter}{Enter}two',
     '1. a\n    1. one\n2. two\n    1. three',
+  ],
+  [
+    'inner lists keep the numbers that they were given',
+    '4. one\n    1. a\n5. b\n    3. c\n    4. d',
+    '!',
+    '4. one!\n    1. a\n5. b\n    3. c\n    4. d',
   ],
 ])('%s', async (_, markdown, keys, expected) => {
   const handle = await openEditor(markdown)

@@ -1,6 +1,6 @@
 import { createEmptyHistoryState, registerHistory } from '@lexical/history'
 import { LinkNode } from '@lexical/link'
-import { $isListItemNode, ListNode, registerCheckList, registerList } from '@lexical/list'
+import { registerCheckList, registerList } from '@lexical/list'
 import { $createMarkNode, MarkNode } from '@lexical/mark'
 import { registerMarkdownShortcuts } from '@lexical/markdown'
 import { registerRichText } from '@lexical/rich-text'
@@ -40,6 +40,7 @@ import { $placeComposition } from './composition-place.ts'
 import { type BlockType, type DocumentMode, textFormats } from './document-modes.ts'
 import { followNodes } from './follow-nodes.ts'
 import { layoutBeforeSelection, ownCaret, putNodesInOrder, trustBlocks } from './letter-cost.ts'
+import { registerListNumbers } from './list-numbers.ts'
 import { registerPastedContent } from './pasted-content.ts'
 import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
@@ -188,12 +189,8 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
   const stop = mergeRegister(
     registerRichText(editor),
     registerHistory(editor, createEmptyHistoryState(), stepPauseMs),
-    // Behind a text that parts a list, its numbers go on.
-    registerList(editor, { restoreNumbering: true }),
-    // Those of an inner list begin anew with the item that it lies under.
-    editor.registerNodeTransform(ListNode, (list) => {
-      if (list.getStart() !== 1 && $isListItemNode(list.getParent())) list.setStart(1)
-    }),
+    registerList(editor),
+    registerListNumbers(editor),
     registerTripleClick(editor),
     registerNestedElementResolver(
       editor,

@@ -1,4 +1,4 @@
-import { $isListItemNode } from '@lexical/list'
+import { $isListItemNode, $isListNode } from '@lexical/list'
 import { $isMarkNode } from '@lexical/mark'
 import {
   BOLD_ITALIC_STAR,
@@ -33,6 +33,19 @@ const quote: ElementTransformer = {
   export: (node, ...rest) => QUOTE.export(node, ...rest)?.replaceAll(/^> $/gm, '>') ?? null,
 }
 
+/** To the toolkit, an inner list begins with the number of the one around it. */
+const orderedList: ElementTransformer = {
+  ...ORDERED_LIST,
+  replace(parent, children, match, isImport) {
+    const result = ORDERED_LIST.replace(parent, children, match, isImport)
+    const item = children[0]?.getParent()
+    const list = item?.getParent()
+    if (isImport && $isListNode(list) && $isListItemNode(list.getParent()) && list.getFirstChild() === item)
+      list.setStart(Number(match[2]))
+    return result
+  },
+}
+
 /** After an even number of backslashes, which escape nothing but each other. */
 const linkStart = String.raw`\[(?<=(?<!\\)(?:\\\\)*\[)`
 /** Only pairs of brackets, and escaped ones. */
@@ -56,7 +69,7 @@ export const markdownTransformers: Transformer[] = [
   HEADING,
   quote,
   CODE,
-  ORDERED_LIST,
+  orderedList,
   // Before the plain list, which would take its lines.
   CHECK_LIST,
   UNORDERED_LIST,
