@@ -118,6 +118,17 @@ test('what is written after three clicks takes the place of one paragraph or lin
   expect(handle.write()).toBe('1\n\n- 2\n- three\n\n> 4\n> five')
 })
 
+test('a new line in front of a comment can be undone, and also that it went', async () => {
+  const handle = await openEditor('one {==two==}{>>#c-1<<}')
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight}{ArrowRight}{ArrowRight}{Enter}')
+  expect(handle.write()).toBe('one \n\n{==two==}{>>#c-1<<}')
+  await userEvent.keyboard('{Backspace}{Control>}z{/Control}')
+  expect(handle.write()).toBe('one \n\n{==two==}{>>#c-1<<}')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(handle.write()).toBe('one {==two==}{>>#c-1<<}')
+})
+
 test('paragraphs that become code together are one code', async () => {
   const handle = await openEditor('one\n\ntwo')
   await userEvent.click(page.getByText('one'))

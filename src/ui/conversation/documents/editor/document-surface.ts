@@ -7,8 +7,10 @@ import { registerRichText } from '@lexical/rich-text'
 import { registerNestedElementResolver } from '@lexical/utils'
 import { dequal } from 'dequal'
 import {
+  $addUpdateTag,
   $getRoot,
   $getSelection,
+  $isElementNode,
   $isRangeSelection,
   CAN_REDO_COMMAND,
   CAN_UNDO_COMMAND,
@@ -17,9 +19,13 @@ import {
   COMMAND_PRIORITY_LOW,
   COMPOSITION_START_COMMAND,
   createEditor,
+  DELETE_CHARACTER_COMMAND,
+  DELETE_LINE_COMMAND,
+  DELETE_WORD_COMMAND,
   FORMAT_TEXT_COMMAND,
   type ElementNode,
   HISTORY_PUSH_TAG,
+  INSERT_PARAGRAPH_COMMAND,
   KEY_ESCAPE_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -111,6 +117,17 @@ const theme = {
 
 /** The whole text of a long document would take too long at every letter. */
 const $isEmpty = () => $getRoot().getChildrenSize() <= 1 && $getRoot().getTextContent() === ''
+
+/** Whether the caret stands where its block begins or ends. */
+function $isAtEdge(isStart: boolean): boolean {
+  const selection = $getSelection()
+  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return false
+  const { offset } = selection.anchor
+  const node = selection.anchor.getNode()
+  const block = [node, ...node.getParents()].find((each) => $isElementNode(each) && !each.isInline()) as ElementNode
+  const edge = isStart ? block.getFirstDescendant() : block.getLastDescendant()
+  return offset === (isStart ? 0 : node.getTextContentSize()) && node.is(edge ?? block)
+}
 
 /** The text of a document and everything that can be done to it, without any of the controls around it. */
 export function createDocumentSurface({ markdown, author, onChange }: SurfaceOptions): DocumentSurface {
@@ -230,6 +247,25 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     ),
     // The editor would let go of the focus, and the next letters would go nowhere.
     editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, COMMAND_PRIORITY_LOW),
+    // In front of a comment or link no text changes, and the history would take a new line, or one less, for no change.
+    editor.registerCommand(
+      INSERT_PARAGRAPH_COMMAND,
+      () => {
+        $addUpdateTag(HISTORY_PUSH_TAG)
+        return false
+      },
+      COMMAND_PRIORITY_LOW,
+    ),
+    ...[DELETE_CHARACTER_COMMAND, DELETE_WORD_COMMAND, DELETE_LINE_COMMAND].map((command) =>
+      editor.registerCommand(
+        command,
+        (isBackward) => {
+          if ($isAtEdge(isBackward)) $addUpdateTag(HISTORY_PUSH_TAG)
+          return false
+        },
+        COMMAND_PRIORITY_LOW,
+      ),
+    ),
     editor.registerUpdateListener(({ editorState, dirtyElements, dirtyLeaves, tags }) => {
       editorState.read(() => change({ ...$readSelection(), isEmpty: $isEmpty(), ...(!isReadingOn && $readNotes()) }), {
         editor,
