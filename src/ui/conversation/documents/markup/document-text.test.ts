@@ -153,6 +153,12 @@ test.each([
   expect([settled(true), settled(false)]).toEqual([accepted, rejected])
 })
 
+test('a block that goes leaves the ones beside it as they were written', () => {
+  const { editor, text } = open('***\n\n- {--a--}{>>@Ann<<}\n\n*  b')
+  editor.update(() => $settleSuggestions(true), { discrete: true })
+  expect(text.write()).toBe('***\n\n*  b')
+})
+
 test('a suggestion is written with its author, whose name is made fit', () => {
   expect(open('{++a++} {~~b~>c~~}{>>@Ann<<}').text.write()).toBe(
     '{++a++}{>>@Someone<<} {--b--}{>>@Ann<<}{++c++}{>>@Ann<<}',

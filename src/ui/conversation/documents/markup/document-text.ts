@@ -237,12 +237,21 @@ const $writeBlock = (block: LexicalNode) =>
     '\n',
   )
 
+/** A block next to one that came or went is a new node too, with nothing new in it. */
+const hasOnlyMoved = (node: LexicalNode, known: LexicalNode | undefined) =>
+  node.__parent === 'root' &&
+  known !== undefined &&
+  Object.entries(node).every(
+    ([name, value]) => name === '__prev' || name === '__next' || value === known[name as keyof LexicalNode],
+  )
+
 /** The blocks in which something differs between two states. Nodes are never changed, only replaced. */
 function changedBlocks(state: EditorState, known: EditorState): ReadonlySet<NodeKey> {
   const changed = new Set<NodeKey>()
   const [nodes, knownNodes] = [state._nodeMap, known._nodeMap]
   for (const [key, node] of nodes) {
-    if (knownNodes.get(key) === node) continue
+    const before = knownNodes.get(key)
+    if (before === node || hasOnlyMoved(node, before)) continue
     let block = key
     for (let parent = node.__parent; parent !== null && parent !== 'root'; parent = nodes.get(parent)?.__parent ?? null)
       block = parent
