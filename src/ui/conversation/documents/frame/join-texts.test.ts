@@ -44,6 +44,13 @@ test.each([
     code.replace('make\n\n', 'make all\n\n'),
     code.replace('make\n\n', 'make all\n\n').replace('Done.', 'Ready.'),
   ],
+  [
+    'in suggested code and behind it',
+    '{++```\nmake\n```++}\n\nDone.\n',
+    '{++```\nmake all\n```++}\n\nDone.\n',
+    '{++```\nmake\n```++}\n\nReady.\n',
+    '{++```\nmake all\n```++}\n\nReady.\n',
+  ],
 ])('joins what two people wrote %s', (_, begun, mine, theirs, markdown) => {
   expect(joinTexts([begun], mine, theirs)).toEqual({ markdown, lost: '' })
 })

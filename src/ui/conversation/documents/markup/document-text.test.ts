@@ -1,4 +1,5 @@
 import { createHeadlessEditor } from '@lexical/headless'
+import { $createMarkNode } from '@lexical/mark'
 import {
   $createParagraphNode,
   $createTextNode,
@@ -56,6 +57,12 @@ function rewritten(markdown: string): { editor: LexicalEditor; written: string }
   return { editor, written: text.write() }
 }
 
+function settled(markdown: string, isAccepted: boolean): string {
+  const { editor, text } = open(markdown)
+  editor.update(() => $settleSuggestions(isAccepted), { discrete: true })
+  return text.write()
+}
+
 test.each<[name: string, markdown: string, outline: string]>([
   ['an insertion without an author', 'a {++b++}', '[paragraph: a [insert by Someone: b]]'],
   [
@@ -82,6 +89,7 @@ test.each<[name: string, markdown: string, outline: string]>([
     '```\nif a:\n\tb\n```\n\nc\td {++e\tf++}',
     '[code: if a:⏎\tb][paragraph: c\td [insert by Someone: e\tf]]',
   ],
+  ['signs like those put in place of marks', 'a +\uFDD09\uFDD0+ {++b++}', '[paragraph: a +9+ [insert by Someone: b]]'],
   ['a suggestion in a link', '[a {++b++}](https://a.example)', '[paragraph: [link: a [insert by Someone: b]]]'],
   [
     'a comment on a part of a link in brackets',
@@ -144,23 +152,74 @@ test.each([
   ['a\n\n{++## b\n\nc++}{>>@Ann<<}', 'a\n\n## b\n\nc', 'a'],
   ['1. a\n{--2. b--}{>>@Ann<<}\n3. c', '1. a\n2. c', '1. a\n2. b\n3. c'],
   ['- a\n    {--- b--}{>>@Ann<<}\n- c', '- a\n- c', '- a\n    - b\n- c'],
-])('whole blocks are suggested: %j', (markdown, accepted, rejected) => {
-  const settled = (isAccepted: boolean) => {
-    const { editor, text } = open(markdown)
-    editor.update(() => $settleSuggestions(isAccepted), { discrete: true })
-    return text.write()
+  ['- a\n{++- {==b==}{>>#c-1<<}\n- c++}{>>@Ann<<}\n- d', '- a\n- {==b==}{>>#c-1<<}\n- c\n- d', '- a\n- d'],
+  ['- a\n  {~~- b\n  - c~>- d~~}{>>@Ann<<}\n- e', '- a\n    - d\n- e', '- a\n    - b\n    - c\n- e'],
+  ['| a |\n| --- |\n{--| b |--}{>>@Ann<<}\n| c |', '| a |\n| --- |\n| c |', '| a |\n| --- |\n| b |\n| c |'],
+  ['a\n{=={++b++}{>>@Ann<<}==}{>>#c-1<<}\nc', 'a\n{==b==}{>>#c-1<<}\nc', 'a\nc'],
+])('lines of a block are suggested: %j', (markdown, accepted, rejected) => {
+  expect([settled(markdown, true), settled(markdown, false)]).toEqual([accepted, rejected])
+})
+
+test.each([
+  ['a heading', '## a', '### b'],
+  ['an item', '- a', '1. b'],
+  ['items', '- [ ] a\n- [x] b', '- c\n    - d\n- e'],
+  ['a quote', '> a\n>\n> b', '> c'],
+  ['code', '```js\ni++}\n\n- a\n```', '```\n*b*\n```'],
+  ['a table', '| a |\n| --- |\n| b |', '| c |\n| --- |'],
+  ['paragraphs', 'a\nb\n\nc', 'd\n\ne'],
+  ['several blocks', '## a\n\nb\n\n```\nc\n```', 'd\n\n> e\n\n- f\n- g'],
+])('%s can be suggested as a whole, and nothing else is touched', (_, old, next) => {
+  const place = (text: string) => ['***\nx', text, '***\ny'].filter(Boolean).join('\n\n')
+  for (const [mark, accepted, rejected] of [
+    [`{++${next}++}{>>@Ann<<}`, next, ''],
+    [`{--\n${old}\n--}`, '', old],
+    [`{~~${old}~>${next}~~}{>>@Ann<<}`, next, old],
+    [`{--${old}--}{++${next}++}`, next, old],
+  ] as const) {
+    const source = place(mark)
+    expect([open(source).text.write(), settled(source, true), settled(source, false)]).toEqual(
+      [source, accepted, rejected].map((text) => (text === source ? text : place(text))),
+    )
+    expect(settled(rewritten(source).written, true)).toBe(settled(rewritten(place(accepted)).written, true))
   }
-  expect([settled(true), settled(false)]).toEqual([accepted, rejected])
+  const commented = place(`{==\n${old}\n==}{>>#c-1<<}\n\n\`\`\`\nz\n\nz\n\`\`\``)
+  expect(settled(commented, true)).toBe(commented)
+  expect(outlineOf(open(commented).editor)).toContain('[code: z⏎⏎z]')
+})
+
+test('marks that begin in one block and end in another stay as they were written', () => {
+  const source = '- a {==\n\nb\n- c\n==}{>>#c-1<<}d\n\n- e\n\nf {~~g\n- h\n~>\n- i~~}'
+  expect(open(source).text.write()).toBe(source)
 })
 
 test('a block that goes leaves the ones beside it as they were written', () => {
-  const { editor, text } = open('***\n\n- {--a--}{>>@Ann<<}\n\n*  b')
-  editor.update(() => $settleSuggestions(true), { discrete: true })
-  expect(text.write()).toBe('***\n\n*  b')
+  expect(settled('***\n\n- {--a--}{>>@Ann<<}\n\n*  b', true)).toBe('***\n\n*  b')
+})
+
+test('suggested code is text when something is written beside it, or a comment on it', () => {
+  const { editor, text } = open('{--```\na\n```--}{>>@Ann<<}\n\n{++```\nb\n```++}{>>@Ann<<}')
+  const $change = () => {
+    const [start, , , , commented] = $getRoot().getAllTextNodes()
+    start!.getParent()!.insertBefore($createTextNode('c'))
+    commented!.replace($createMarkNode(['c-1']).append($createTextNode('b')))
+  }
+  editor.update($change, { discrete: true })
+  const fence = '\\`\\`\\`'
+  expect(text.write()).toBe(
+    `c{--${fence}\na\n${fence}--}{>>@Ann<<}\n\n{++${fence}\n{==b==}{>>#c-1<<}\n${fence}++}{>>@Ann<<}`,
+  )
+  expect(settled(text.write(), true)).toBe('c\n\n```\nb\n```')
+})
+
+test('many suggestions in one paragraph are settled at once', () => {
+  const begun = performance.now()
+  expect(settled('{++a++} '.repeat(4000), true)).toBe('a '.repeat(4000))
+  expect(performance.now() - begun).toBeLessThan(4000)
 })
 
 test('a suggestion is written with its author, whose name is made fit', () => {
-  expect(open('{++a++} {~~b~>c~~}{>>@Ann<<}').text.write()).toBe(
+  expect(rewritten('{++a++} {~~b~>c~~}{>>@Ann<<}').written).toBe(
     '{++a++}{>>@Someone<<} {--b--}{>>@Ann<<}{++c++}{>>@Ann<<}',
   )
 })
@@ -227,11 +286,11 @@ test('a changed word rewrites nothing else', () => {
   expect(text.write()).toBe(read.replace('Also', 'Then'))
 })
 
-test.each(['{~~a~>', '{++', '{==a', '{++a{--', '++}', '{>>#a ', '`a``b```'])(
-  'is not held up by many unclosed %s',
+test.each(['{~~a~>', '{++', '{==a', '{++a{--', '++}', '{>>#a ', '`a``b```', '{++```text\n', '{++- an item\n'])(
+  'is not held up by many unclosed %j',
   (mark) => {
     const begun = performance.now()
-    open(mark.repeat(20_000 / mark.length) + '++}--}==}~~}')
+    open(mark.repeat(20_000 / mark.length) + '++}--}==}~~}' + '++}'.repeat(20_000))
     expect(performance.now() - begun).toBeLessThan(2000)
   },
 )

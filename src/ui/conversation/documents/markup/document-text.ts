@@ -22,8 +22,15 @@ import {
   type UpdateTag,
 } from 'lexical'
 import { $placeCode, holdCode } from './held-code.ts'
-import { partMarkedBlocks } from './part-blocks.ts'
-import { heldLineBreak, type ScannedText, scanMarkup, tokenPattern, withoutTokens } from './scan-markup.ts'
+import { withoutParting } from './part-blocks.ts'
+import {
+  heldLineBreak,
+  type ScannedText,
+  scanMarkup,
+  suggestedCode,
+  tokenPattern,
+  withoutTokens,
+} from './scan-markup.ts'
 import { $createSuggestionNode, $isSuggestionNode, newSuggestionId } from './suggestion-node.ts'
 import { markdownTransformers, writingTransformers } from './transformers.ts'
 
@@ -44,7 +51,8 @@ export interface DocumentText {
 }
 
 const listLine = /^\s*(?:[-*+]|\d+\.|\[[\sx]?\])\s/i
-const codeFence = /^[ \t]*(`{3,})[^`]*$/
+/** One with the end of a mark behind it ends code. */
+const codeFence = /(?<![^\u2029])[ \t]*(`{3,})(?!(?:==|\+\+|--|~~)\}|~>)[^`]*$/
 
 interface Part {
   readonly text: string
@@ -80,10 +88,11 @@ export function splitBlocks(text: string): { readonly parts: readonly Part[]; re
         start = place
         isList = false
       }
-      isList ||= isListLine
+      // Of marked blocks, several may stand in one line.
+      isList ||= line.split(/[\u2029\uFDD1]/).some((each) => listLine.test(each))
       isAfterBlank = false
       const opening = codeFence.exec(line)
-      if (opening) fence = new RegExp(String.raw`^[ \t]*\`{${opening[1]!.length},}[ \t]*$`)
+      if (opening) fence = new RegExp(String.raw`^[ \t]*\`{${opening[1]!.length},}[ \t]*(?:\u2029|$)`)
       end = lineEnd
     }
     place = lineEnd + 1
@@ -92,38 +101,50 @@ export function splitBlocks(text: string): { readonly parts: readonly Part[]; re
   return { parts, end: text.slice(gapStart) }
 }
 
-/** Whether the marks stand there as they would be written today. */
-const isCurrent = (part: string, { tokens }: ScannedText) =>
-  Array.from(part.matchAll(tokenPattern), ([, index]) => tokens[Number(index)]!).every(
-    ({ isOpening, source }) => isOpening || (source.length > 3 && !source.startsWith('~')),
-  )
+/** Makes blocks of Markdown. */
+export function $readMarkdown(markdown: string): readonly LexicalNode[] {
+  const { text, sources } = holdCode(markdown)
+  const nodes = $generateNodesFromMarkdownString(text, markdownTransformers)
+  for (const node of nodes) $placeCode(node, sources)
+  for (const node of nodes)
+    if ($isCodeNode(node)) node.splice(0, node.getChildrenSize(), $generateNodesFromRawText(node.getTextContent()))
+  return nodes
+}
 
 /** So much of a long text is read at once. The first part is more than a window shows, and has to be there soon. */
 const firstStep = 10_000
 const stepSize = 30_000
 
+/** What stands in the source for each part of the scanned text, which has the same lines. */
+function createSources(markdown: string, { text, tokens }: ScannedText): (part: Part) => string {
+  if (text === markdown) return (part) => part.text
+  const lines = markdown.split(/(?<=[\n\u2028\u2029])/)
+  const lineBreaksIn = (text: string) => withoutTokens(text, tokens).split('\n').length - 1
+  let end = 0
+  return ({ text, gap }) => {
+    const start = end + lineBreaksIn(gap)
+    end = start + lineBreaksIn(text)
+    return lines
+      .slice(start, end + 1)
+      .join('')
+      .replace(/\n$/, '')
+  }
+}
+
 /** Makes blocks of a text, step by step. */
 function createReading(markdown: string) {
-  const scanned = scanMarkup(partMarkedBlocks(markdown))
+  const scanned = scanMarkup(markdown)
   const { parts, end } = splitBlocks(scanned.text)
+  const sourceOf = createSources(markdown, scanned)
   const ids = new Map<number, string>()
   let previous: Stretch | null = null
   let next = 0
 
-  function $readPart({ text, gap }: Part): {
-    readonly nodes: readonly LexicalNode[]
-    readonly stretch: Stretch | null
-  } {
-    const held = holdCode(text)
-    const hasTokens = /[\uFDD0\u2028]/.test(text + held.text)
-    const nodes = $generateNodesFromMarkdownString(held.text, markdownTransformers)
-    for (const node of nodes) $placeCode(node, held.sources)
-    for (const node of nodes)
-      if ($isCodeNode(node)) node.splice(0, node.getChildrenSize(), $generateNodesFromRawText(node.getTextContent()))
-    if (hasTokens) for (const node of nodes) if ($isElementNode(node)) $placeConstructs(node, scanned, ids)
-    if (hasTokens && !isCurrent(text, scanned)) return { nodes, stretch: null }
-    const source = hasTokens ? withoutTokens(text, scanned.tokens) : text
-    return { nodes, stretch: { keys: nodes.map((node) => node.getKey()), source, gap, previous } }
+  function $readPart(part: Part): { readonly nodes: readonly LexicalNode[]; readonly stretch: Stretch } {
+    const nodes = $readMarkdown(withoutParting(part.text))
+    for (const node of nodes) if ($isElementNode(node)) $placeConstructs(node, scanned, ids)
+    const keys = nodes.map((node) => node.getKey())
+    return { nodes, stretch: { keys, source: sourceOf(part), gap: part.gap, previous } }
   }
 
   return {
@@ -136,7 +157,7 @@ function createReading(markdown: string) {
         size += parts[next]!.text.length
         const { nodes, stretch } = $readPart(parts[next]!)
         blocks.push(...nodes)
-        for (const key of stretch?.keys ?? []) stretches.set(key, stretch!)
+        for (const key of stretch.keys) stretches.set(key, stretch)
         previous = stretch
       }
       return blocks
@@ -191,7 +212,8 @@ function $placeConstructs(parent: ElementNode, scanned: ScannedText, ids: Map<nu
       }
   }
   if ($isLinkNode(parent)) parent.setURL(withoutTokens(parent.getURL(), scanned.tokens))
-  const placed = new Set([...ends.keys()].filter((construct) => ends.get(construct) === 2))
+  const isPlaced = (construct: number) => construct !== suggestedCode && ends.get(construct) === 2
+  const placed = new Set($isCodeNode(parent) ? [] : [...ends.keys()].filter(isPlaced))
   const isTouched = (child: LexicalNode) => $isTextNode(child) && /[\uFDD0\u2028]/.test(child.getTextContent())
   if (!children.some(isTouched)) return
 
@@ -296,7 +318,8 @@ export function createDocumentText(editor: LexicalEditor): DocumentText {
   }
 
   function open(markdown: string, tags: readonly UpdateTag[]): () => boolean {
-    const reading = createReading(markdown.replaceAll('\r\n', '\n'))
+    // Also without the signs that are put into it.
+    const reading = createReading(markdown.replaceAll(/\r(?=\n)|[\uFDD0-\uFDD9]/g, ''))
     stretches.clear()
     changed.clear()
     blocks.clear()
@@ -313,6 +336,8 @@ export function createDocumentText(editor: LexicalEditor): DocumentText {
         { discrete: true, tag: [...tags] },
       )
       known = editor.getEditorState()
+      // Lists of one kind that follow each other have become one.
+      for (const [key, { previous }] of stretches) if (previous && !known._nodeMap.has(key)) changed.add(previous)
       return !reading.isDone()
     }
     read(true)

@@ -21,7 +21,8 @@ import {
   UNORDERED_LIST,
 } from '@lexical/markdown'
 import { $isHeadingNode } from '@lexical/rich-text'
-import { $isLineBreakNode, $isParagraphNode, $isTextNode, type LexicalNode } from 'lexical'
+import { $isElementNode, $isLineBreakNode, $isParagraphNode, $isTextNode, type LexicalNode } from 'lexical'
+import { isCodeBlock } from './code-spans.ts'
 import { heldLineBreak } from './scan-markup.ts'
 import { $isSuggestionNode, cleanAuthor } from './suggestion-node.ts'
 import { $writeText } from './write-text.ts'
@@ -106,7 +107,11 @@ const commentMark = written((node, exportChildren) => {
 const suggestion = written((node, exportChildren) => {
   if (!$isSuggestionNode(node)) return null
   const sign = node.getKind() === 'insert' ? '++' : '--'
-  return `{${sign}${held(exportChildren(node))}${sign}}{>>@${cleanAuthor(node.getAuthor())}<<}`
+  const text = node.getTextContent()
+  // Code stands alone, and holds no marks. With either of them it is text.
+  const isAlone = node.getPreviousSibling() === null && node.getNextSibling() === null
+  const isCode = isAlone && isCodeBlock(text) && !node.getChildren().some($isElementNode)
+  return `{${sign}${held(isCode ? text : exportChildren(node))}${sign}}{>>@${cleanAuthor(node.getAuthor())}<<}`
 })
 
 /** Text that begins like a heading or a list, but is none. */
