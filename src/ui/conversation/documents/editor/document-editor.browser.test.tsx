@@ -100,6 +100,12 @@ test.each([
     '!',
     '4. one!\n    1. a\n5. b\n    3. c\n    4. d',
   ],
+  [
+    'Shift+Tab takes the items under one along',
+    '- a\n    - one\n        - two\n            - b\n    - three',
+    '{Shift>}{Tab}{/Shift}',
+    '- a\n- one\n    - two\n        - b\n    - three',
+  ],
 ])('%s', async (_, markdown, keys, expected) => {
   const handle = await openEditor(markdown)
   await userEvent.click(page.getByText('one'))
@@ -108,14 +114,16 @@ test.each([
 })
 
 test('what is written after three clicks takes the place of one paragraph or line', async () => {
-  const handle = await openEditor('one\n\n- two\n- three\n\n> four\n> five')
+  const handle = await openEditor('one\n\n- two\n- three\n\n> four\n> five\n>\n> six')
   await userEvent.tripleClick(page.getByText('one'))
   await userEvent.keyboard('1')
   await userEvent.tripleClick(page.getByText('two'))
   await userEvent.keyboard('2')
   await userEvent.tripleClick(page.getByText('four'))
   await userEvent.keyboard('4')
-  expect(handle.write()).toBe('1\n\n- 2\n- three\n\n> 4\n> five')
+  await userEvent.tripleClick(page.getByText('five'))
+  await userEvent.keyboard('5')
+  expect(handle.write()).toBe('1\n\n- 2\n- three\n\n> 4\n> 5\n>\n> six')
 })
 
 test('a new line in front of a comment can be undone, and also that it went', async () => {
@@ -168,6 +176,20 @@ test.each([
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/html', html)
   clipboardData.setData('text/plain', '\ntwo\nthree')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(handle.write).toBe(expected)
+})
+
+test.each([
+  ['a heading', '## one', '| a | b |\n| --- | --- |\n\n## one'],
+  ['an item', '1. zero\n2. one\n3. two', '1. zero\n\n| a | b |\n| --- | --- |\n\n2. one\n3. two'],
+  ['an inner item', '- zero\n    - one\n    - two', '- zero\n    - | a | b |\n| --- | --- |\n    - one\n    - two'],
+])('%s stays one behind a pasted table', async (_, markdown, expected) => {
+  const handle = await openEditor(markdown)
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{Home}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<table><tr><td>a</td><td>b</td></tr></table>')
   document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   await expect.poll(handle.write).toBe(expected)
 })

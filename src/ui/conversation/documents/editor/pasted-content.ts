@@ -4,6 +4,7 @@ import { $createListItemNode, $createListNode, $isListItemNode, $isListNode } fr
 import { $isQuoteNode } from '@lexical/rich-text'
 import {
   $addUpdateTag,
+  $copyNode,
   $createLineBreakNode,
   $createParagraphNode,
   $findMatchingParent,
@@ -63,13 +64,24 @@ function $wordsOf([list, ...more]: readonly LexicalNode[]): readonly LexicalNode
 
 const $isTable = (node: LexicalNode | undefined) => /^\|.*\|\n\| ---/.test(node?.getTextContent() ?? '')
 
+/** What the text behind the caret stands in. When that is all of a heading or list item, it stays one. */
+function $blockBehind({ anchor }: RangeSelection): ElementNode {
+  const block = $blockOf(anchor.getNode())
+  const isStart = anchor.offset === 0 && block?.getFirstDescendant()?.is(anchor.getNode())
+  if (!block || !isStart) return $createParagraphNode()
+  const list = block.getParent()
+  if (!$isListItemNode(block) || !$isListNode(list)) return $copyNode(block)
+  const type = list.getListType()
+  return $createListNode(type, type === 'number' ? block.getValue() : 1).append($copyNode(block))
+}
+
 /** In one line with other text, a table would be none. The person writes on below it. */
 function $insertApart(selection: RangeSelection, nodes: readonly LexicalNode[]): void {
   const before = $isTable(nodes[0]) && $createParagraphNode()
   selection.insertNodes([
     ...(before ? [before] : []),
     ...nodes,
-    ...($isTable(nodes.at(-1)) ? [$createParagraphNode()] : []),
+    ...($isTable(nodes.at(-1)) ? [$blockBehind(selection)] : []),
   ])
   if (before && before.isAttached() && before.isEmpty()) before.remove()
 }
@@ -113,8 +125,10 @@ export const registerPastedContent = (editor: LexicalEditor): (() => void) =>
           return true
         }
         if (!nodes.some($isBlock) || (nodes.length < 2 && !$isListNode(nodes[0]) && !$isTable(nodes[0]))) return false
-        const items = $itemsOf(nodes)
+        const rest = $isTable(nodes.at(-1)) ? [$createListItemNode()] : []
+        const items = [...$itemsOf(nodes), ...rest]
         if (items.length > 0) selection.insertNodes([$createListNode(list.getListType()).append(...items)])
+        for (const item of rest) if (item.isEmpty()) item.remove()
         return true
       },
       COMMAND_PRIORITY_LOW,

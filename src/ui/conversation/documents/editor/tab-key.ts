@@ -1,5 +1,5 @@
 import { $isCodeNode } from '@lexical/code-core'
-import { $isListItemNode } from '@lexical/list'
+import { $isListItemNode, $isListNode, type ListItemNode, type ListNode } from '@lexical/list'
 import {
   $createTabNode,
   $findMatchingParent,
@@ -34,6 +34,20 @@ function $indentLines(selection: RangeSelection): void {
   for (const start of starts.values()) start.insertBefore($createTabNode())
 }
 
+function $listIn(item: LexicalNode | null | undefined): ListNode | null {
+  const first = $isListItemNode(item) ? item.getFirstChild() : null
+  return $isListNode(first) ? first : null
+}
+
+/** To the toolkit, the items under one that moves up stay where they are, two levels below it. */
+function $takeAlong(item: ListItemNode): void {
+  const list = $listIn(item.getNextSibling())
+  const inner = $listIn(list?.getFirstChild())
+  if (!list || !inner) return
+  if (list.getChildrenSize() === 1) list.replace(inner)
+  else if (list.getListType() === inner.getListType()) list.splice(0, 1, inner.getChildren())
+}
+
 /** The key nests list items and indents code. Elsewhere it leaves the text, as it does on the rest of the page. */
 export const registerTabKey = (editor: LexicalEditor): (() => void) =>
   editor.registerCommand(
@@ -45,7 +59,9 @@ export const registerTabKey = (editor: LexicalEditor): (() => void) =>
       const item = $findMatchingParent(node, $isListItemNode)
       if (event.shiftKey) {
         if (!item || item.getIndent() === 0) return false
+        const items = new Set(selection.getNodes().map((each) => $findMatchingParent(each, $isListItemNode)))
         editor.dispatchCommand(OUTDENT_CONTENT_COMMAND, undefined)
+        for (const each of items) if (each) $takeAlong(each)
       } else if (item) {
         // The first item of a list has none that it could stand under.
         if (item.getPreviousSibling()) editor.dispatchCommand(INDENT_CONTENT_COMMAND, undefined)

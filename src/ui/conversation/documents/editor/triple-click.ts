@@ -21,9 +21,11 @@ export const registerTripleClick = (editor: LexicalEditor): (() => void) =>
       const selection = $getSelection()
       if (event.detail !== 3 || !$isRangeSelection(selection) || selection.isBackward()) return false
       const { anchor, focus } = selection
-      const end = focus.getNode()
+      const node = focus.getNode()
+      // In front of an empty line, there is no text that it could stand in.
+      const end = ($isElementNode(node) && node.getChildAtIndex(focus.offset)) || node
       const block = $blockOf(end)
-      if (focus.offset > 0 || !block) return false
+      if ((end === node && focus.offset > 0) || !block) return false
       const next = block.isParentOf(anchor.getNode()) ? end : block
       const selected = selection
         .getNodes()

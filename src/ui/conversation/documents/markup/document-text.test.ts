@@ -85,9 +85,9 @@ test.each<[name: string, markdown: string, outline: string]>([
   ['an author that is none', '{++a++}{>>@<b><<}', '[paragraph: [insert by Someone: a]{>>@<b><<}]'],
   ['marks in code', '`{++a++}` b\n\n```\n{++a++}\n\n# b\n```', '[paragraph: {++a++} b][code: {++a++}⏎⏎# b]'],
   [
-    'tabs in code and in text',
-    '```\nif a:\n\tb\n```\n\nc\td {++e\tf++}',
-    '[code: if a:⏎\tb][paragraph: c\td [insert by Someone: e\tf]]',
+    'tabs in code and in text, and an empty last line',
+    '```\nif a:\n\tb\n\n```\n\nc\td {++e\tf++}',
+    '[code: if a:⏎\tb⏎][paragraph: c\td [insert by Someone: e\tf]]',
   ],
   ['signs like those put in place of marks', 'a +\uFDD09\uFDD0+ {++b++}', '[paragraph: a +9+ [insert by Someone: b]]'],
   ['a suggestion in a link', '[a {++b++}](https://a.example)', '[paragraph: [link: a [insert by Someone: b]]]'],
@@ -126,8 +126,8 @@ test.each<[name: string, markdown: string, outline: string]>([
   ['an escaped bracket before a link', String.raw`\[a](b) [c](d)`, '[paragraph: [a](b) [link: c]]'],
   [
     'a backslash at the end of a line',
-    'a\\\nC:\\\\\nb\n# c\\\\\nd\n\n> **e\\\\**\n> f',
-    '[paragraph: a⏎C:\\⏎b][heading: c\\][paragraph: d][quote: *e\\*⏎f]',
+    'a\\\n**C:**\\\\\nb\n# c\\\\\nd\n\n> **e\\\\**\n> f',
+    '[paragraph: a⏎*C:*\\⏎b][heading: c\\][paragraph: d][quote: *e\\*⏎f]',
   ],
   [
     'a border that is text in a cell of a table',

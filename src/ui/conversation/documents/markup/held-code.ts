@@ -11,13 +11,16 @@ import { heldLineBreak } from './scan-markup.ts'
 
 const blockOfOneLine = /(?<![^\n])[ \t]*```[^\n]*/
 /** To the toolkit, a backslash at the end of a line is always a line break. */
-const lastBackslash = /(?<backslash>\\\\)(?=[*_~]*\n)/
+const lastBackslash = /(?<backslash>\\\\|&#92;)(?=[*_~]*\n)/
 const escaped = /\\[^\n]/
 const pattern = new RegExp(
   [codeBlock, blockOfOneLine, lastBackslash, escaped, codeInLine, /\n/].map(({ source }) => source).join('|'),
   'g',
 )
 const heldPattern = /\+\uFDD9(\d+)\uFDD9\+/g
+
+/** An empty line at the end of code, which the toolkit leaves out. */
+const lastLine = /(?<=\n)(?=\n[ \t]*`{3,}[ \t]*$)/
 
 /** Between blanks they mean nothing. */
 const signs = [/\*+(?=\S)|(?<=\S)\*+/g, /_+(?=\S)|(?<=\S)_+/g, /~~/g]
@@ -38,23 +41,24 @@ export interface HeldCode {
 export function holdCode(text: string): HeldCode {
   const sources: string[] = []
   let lineStart = 0
+  const put = (source: string) => `+\uFDD9${sources.push(source) - 1}\uFDD9+`
   const hold = (found: string, _: unknown, backslash: string | undefined, ticks: string | undefined, place: number) => {
     tableAt.lastIndex = lineStart
     // Without its backslash, this sign would end a cell once it is written again.
-    if (backslash || ticks || (found === '\\|' && tableAt.test(text))) return `+\uFDD9${sources.push(found) - 1}\uFDD9+`
+    if (backslash || ticks || (found === '\\|' && tableAt.test(text))) return put(found)
     if (found === '\n') {
       const line = text.slice(lineStart, place)
       ownLineAt.lastIndex = place + 1
       if (isOpen(line) && !isEnded(line) && !ownLineAt.test(text)) return heldLineBreak
     }
     if (!found.startsWith('\\')) lineStart = place + found.length
-    return found
+    return found.replace(lastLine, () => put(''))
   }
   return { text: text.replaceAll(pattern, hold), sources }
 }
 
 function contentOf(source: string): string {
-  if (!source.startsWith('`')) return source.replace('\\\\', '\\')
+  if (!source.startsWith('`')) return source.replace(/\\\\|&#92;/, '\\')
   const content = source.replaceAll(/^`+|`+$/g, '').replaceAll(/\s*\n\s*/g, ' ')
   return /^ .*[^ ].* $/s.test(content) ? content.slice(1, -1) : content
 }
