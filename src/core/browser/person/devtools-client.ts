@@ -17,6 +17,8 @@ export const cdpMethodAllowList = [
   'Target.detachFromTarget',
   'Target.closeTarget',
   'Target.activateTarget',
+  'Inspector.enable',
+  'Inspector.disable',
   'Page.enable',
   'Page.getFrameTree',
   'Page.createIsolatedWorld',

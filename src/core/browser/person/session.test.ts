@@ -118,6 +118,24 @@ test('an agent clicks the control that it means, and nothing that a page moves t
   expect(await click()).toEqual(['covered', 'new'])
 }, 60_000)
 
+test('an agent hears at once that a page has crashed, and uses it again when the person has reloaded it', async () => {
+  const pageOf = await startPages()
+  const { act } = startAgentSession(browser)
+  const page = await browser.context.newPage()
+  await page.goto(pageOf('<title>Tides</title>'))
+  const devTools = await browser.context.newCDPSession(page)
+  const access = { access: 'all_tabs' }
+  const { result } = await act('tabs', {}, access)
+  const { tab_id } = result.tabs.find(({ title }: { title: string }) => title === 'Tides')
+  const read = async () => (await act('read', { tab_id }, access)).error ?? 'read'
+  for (let round = 0; round < 2; round++) {
+    devTools.send('Page.crash').catch(() => undefined)
+    await expect.poll(read).toBe('The page has crashed. Ask the person to reload it.')
+    await devTools.send('Page.reload')
+    await expect.poll(read).toBe('read')
+  }
+})
+
 test('an agent clicks and scrolls in a tab behind others', async () => {
   const untouched = await startUntouchedBrowser()
   onTestFinished(untouched.close)

@@ -14,8 +14,6 @@ import { isOpenPage } from './web-pages.ts'
 
 const agentWorld = 'quillmar-agent'
 const stopBinding = 'quillmarStop'
-/** Most pages that are there have answered by then. */
-const awakeMs = 2_000
 
 /** A tab of the person's browser, as far as agents have to do with it. */
 export interface SharedTab {
@@ -103,6 +101,9 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
         return tab.interruption.abort(
           new Error('The page shows a message that waits for the person. Ask them to answer it.'),
         )
+      case 'Inspector.targetCrashed':
+        return tab.interruption.abort(new Error('The page has crashed. Ask the person to reload it.'))
+      case 'Inspector.targetReloadedAfterCrash':
       case 'Page.javascriptDialogClosed':
         tab.interruption = new AbortController()
         return
@@ -154,15 +155,16 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
     return result.value as Result
   }
 
-  /** The browser puts tabs away that were not used for long. One of those answers nobody until it is in front. */
-  async function wake(targetId: string, sessionId: string): Promise<void> {
-    // A page that is only busy must not come before the one that the person uses. Its picture keeps us waiting, while the
-    // browser itself says that there is none of a tab that was put away.
-    const isAway = await cdp.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }, sessionId).then(
-      () => false,
-      (error: unknown) => !(error instanceof DevToolsTimeout),
-    )
-    if (isAway) await cdp.send('Target.activateTarget', { targetId })
+  /**
+   * The browser puts tabs away that were not used for long, and calls them crashed too. One of those comes back where it
+   * stands, behind the tab that the person uses, when it is led to its own page. One that has really crashed does not.
+   */
+  async function wake(tab: SharedTab): Promise<void> {
+    tab.interruption = new AbortController()
+    const { entries, currentIndex } = await send(tab, 'Page.getNavigationHistory')
+    await send(tab, 'Page.navigateToHistoryEntry', { entryId: entries[currentIndex]!.id })
+    await send(tab, 'Inspector.disable')
+    await send(tab, 'Inspector.enable')
   }
 
   const tabs: SharedTabs = {
@@ -194,8 +196,10 @@ export function createSharedTabs({ cdp, endpoint }: TabsOptions, newTabId: () =>
         tab.sessionId = sessionId
         tab.interruption = new AbortController()
         try {
-          const timer = setTimeout(() => ignoreFailure(wake(tab.targetId, sessionId)), awakeMs)
-          await send(tab, 'Page.enable').finally(() => clearTimeout(timer))
+          // Says first whether anybody is there who could answer the rest.
+          await cdp.send('Inspector.enable', undefined, sessionId)
+          if (tab.interruption.signal.aborted) await wake(tab)
+          await send(tab, 'Page.enable')
           await send(tab, 'Runtime.enable')
           await send(tab, 'Runtime.addBinding', { name: stopBinding, executionContextName: agentWorld })
           await send(tab, 'Page.addScriptToEvaluateOnNewDocument', {

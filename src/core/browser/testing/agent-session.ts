@@ -11,6 +11,7 @@ import type { PersonBrowser } from './person-browser.ts'
 interface Answer {
   readonly ok: boolean
   readonly code?: string
+  readonly error?: string
   // Each command answers something else.
   // oxlint-disable-next-line typescript/no-explicit-any
   readonly result: any
