@@ -172,13 +172,15 @@ export function ResetSandbox({ control, onSaved }: Pick<RuntimeFormProps, 'contr
       }),
     )
     if (!isReset) {
+      // Refused because it has changed, it is so until it is read again.
+      if (control.getSnapshot().data?.version === before) await control.load(undefined, { quiet: true })
       const { data, error } = control.getSnapshot()
       if (data && data.version !== before) {
         // Another press would delete the files of the new computer, and is a decision of its own.
         setIsConfirmed(false)
         // The form behind shows it as it is now.
         control.forgetError()
-        throw new Error('No answer came, but the sandbox has changed since. It was probably reset.')
+        throw new Error('The sandbox has changed since. It may have been reset already.')
       }
       throw new Error(error ?? 'The sandbox could not be reset.')
     }
