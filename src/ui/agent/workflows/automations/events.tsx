@@ -32,13 +32,16 @@ export function EventTriggerList({ automation, keptBy, busy, errors, onClearErro
   }
   if (isEditing) {
     return (
-      <EventTriggerEditor
-        key={edited?.id ?? ''}
-        {...{ automation, keptBy, busy, errors }}
-        trigger={edited}
-        onSave={change}
-        onCancel={() => edit(null)}
-      />
+      // The same section as of the list, so that the keyboard goes on from there.
+      <AutomationSection title="Event triggers">
+        <EventTriggerEditor
+          key={edited?.id ?? ''}
+          {...{ automation, keptBy, busy, errors }}
+          trigger={edited}
+          onSave={change}
+          onCancel={() => edit(null)}
+        />
+      </AutomationSection>
     )
   }
   return (
