@@ -88,6 +88,15 @@ test('what is no text is neither waited for nor broken', async () => {
   expect(await readFile(join(project, 'latin'))).toEqual(latin)
 })
 
+test('a file that the person has made read-only stays as it is', async () => {
+  const { project, use } = await startProject()
+  await writeFile(join(project, 'contract'), 'signed', { mode: 0o444 })
+  const refused = { isDone: false, output: 'This file is read-only.' }
+  expect(await use('write', { path: 'contract', content: 'new' })).toEqual(refused)
+  expect(await use('edit', { path: 'contract', old: 'signed', new: 'new' })).toEqual(refused)
+  expect(await use('read', { path: 'contract' })).toEqual({ isDone: true, output: 'signed' })
+})
+
 test('a folder that becomes a link at the wrong moment leads nowhere', async () => {
   const { home, project, use } = await startProject()
   // What the agent makes there meanwhile may stand in its way.

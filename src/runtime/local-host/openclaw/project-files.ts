@@ -18,6 +18,7 @@ const outside = 'You may only use files of the project.'
 const notYours = 'You may not use what other programs take their orders from.'
 const noFile = 'This is no file.'
 const noText = 'The file holds no text in UTF-8.'
+const readOnly = 'This file is read-only.'
 
 /** Git, Mercurial, Codex and Claude Code run commands that are named there. Some file systems know Git's as `git~1`. */
 const namesCommands = (name: string) => /^(?:\.git|git~\d+|\.hg|\.codex|\.claude)[. ]*$/i.test(name)
@@ -147,6 +148,8 @@ export async function writeProjectFile(folder: ProjectFolder, path: string, cont
   const old = await lstat(within(above, name)).catch(orNull)
   if (old?.isSymbolicLink()) throw new Refusal(outside)
   if (old && !old.isFile()) throw new Refusal(noFile)
+  // The system asks only whether the folder may be changed.
+  if (old && !(old.mode & 0o200)) throw new Refusal(readOnly)
   const temporary = within(above, `.quillmar-${randomBytes(8).toString('hex')}.tmp`)
   try {
     // The old one may be closed to other accounts, which must not open the new one a moment before.
