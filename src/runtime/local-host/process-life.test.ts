@@ -125,6 +125,7 @@ test('a damaged message and draft keep nobody from the other conversations', asy
 
   await start()
   expect(await client.request('threads', { agentId })).toMatchObject([{ id: other }, { id: threadId }])
+  await expect(client.request('history', { threadId })).rejects.toThrow('This conversation is damaged')
   await client.request('submit', { threadId: other, operationId: 'next', text: 'Hello', attachments: [] })
   expect((await restingHistory(client, other)).operations).toMatchObject([{ status: 'completed' }])
 })

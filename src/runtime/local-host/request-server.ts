@@ -1,5 +1,6 @@
 import { createServer, type Server, type ServerResponse } from 'node:http'
 import { hasBearer, readBody } from '#machine/own-server.ts'
+import { isDamaged } from '#machine/private-database.ts'
 import { isObject } from '#shared/checks.ts'
 import { isLocalHostMethod, type LocalHostMethod } from '#shared/local-agents/methods.ts'
 import { parseJson } from '#shared/readers.ts'
@@ -23,6 +24,13 @@ function readEnvelope(body: Buffer): { readonly method: LocalHostMethod; readonl
   return { method: envelope.method, input: envelope.input }
 }
 
+/** What the person is told of a fault that is none of ours. */
+function reasonOf(error: unknown, input: unknown): string | null {
+  if (isDiskFull(error)) return 'The disk of this computer is full'
+  const isOfConversation = isObject(input) && 'threadId' in input
+  return isDamaged(error) && isOfConversation ? 'This conversation is damaged on the disk of this computer' : null
+}
+
 /** Answers whoever can read the profile's key. `noticed` hears of each request. */
 export function createRequestServer(
   key: string,
@@ -30,16 +38,17 @@ export function createRequestServer(
   noticed: (method: LocalHostMethod) => void,
 ): Server {
   async function answer(body: Buffer): Promise<{ readonly status: number; readonly value?: unknown }> {
+    let input: unknown
     try {
-      const { method, input } = readEnvelope(body)
-      noticed(method)
-      return { status: 200, value: { result: (await methods[method](input)) ?? null } }
+      const request = readEnvelope(body)
+      input = request.input
+      noticed(request.method)
+      return { status: 200, value: { result: (await methods[request.method](input)) ?? null } }
     } catch (error) {
       if (error instanceof Refusal) return { status: 400, value: { error: error.message } }
       console.error(error)
-      return isDiskFull(error)
-        ? { status: 400, value: { error: 'The disk of this computer is full' } }
-        : { status: 500 }
+      const reason = reasonOf(error, input)
+      return reason === null ? { status: 500 } : { status: 400, value: { error: reason } }
     }
   }
 
