@@ -131,7 +131,7 @@ test('a site that was zoomed on the screen shows the right part, and takes click
   const { length } = frames
   // An empty part of the page would take almost nothing.
   await eventually(() => {
-    const still = frames.slice(length).find((frame) => jpegWidth(frame.data) === 1800)
+    const still = frames.slice(length).findLast((frame) => jpegWidth(frame.data) === 1800)
     expect(still?.data.length).toBeGreaterThan(100_000)
   })
   const zoom = 900 / ((await inPage('innerWidth')) as number)
