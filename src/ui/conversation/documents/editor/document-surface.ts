@@ -1,4 +1,3 @@
-import { createEmptyHistoryState, registerHistory } from '@lexical/history'
 import { LinkNode } from '@lexical/link'
 import { registerCheckList, registerList } from '@lexical/list'
 import { $createMarkNode, MarkNode } from '@lexical/mark'
@@ -7,10 +6,8 @@ import { registerRichText } from '@lexical/rich-text'
 import { registerNestedElementResolver } from '@lexical/utils'
 import { dequal } from 'dequal'
 import {
-  $addUpdateTag,
   $getRoot,
   $getSelection,
-  $isElementNode,
   $isRangeSelection,
   CAN_REDO_COMMAND,
   CAN_UNDO_COMMAND,
@@ -19,13 +16,9 @@ import {
   COMMAND_PRIORITY_LOW,
   COMPOSITION_START_COMMAND,
   createEditor,
-  DELETE_CHARACTER_COMMAND,
-  DELETE_LINE_COMMAND,
-  DELETE_WORD_COMMAND,
   FORMAT_TEXT_COMMAND,
   type ElementNode,
   HISTORY_PUSH_TAG,
-  INSERT_PARAGRAPH_COMMAND,
   KEY_ESCAPE_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -52,7 +45,7 @@ import { registerSuggestingMode } from './suggesting-mode.ts'
 import { registerTabKey } from './tab-key.ts'
 import { registerTripleClick } from './triple-click.ts'
 import { typedChecklist } from './typed-checklist.ts'
-import { stepPauseMs } from './typing-steps.ts'
+import { registerUndoSteps } from './undo-steps.ts'
 
 /** What the controls above the text have to know. */
 export interface SurfaceControls {
@@ -117,17 +110,6 @@ const theme = {
 
 /** The whole text of a long document would take too long at every letter. */
 const $isEmpty = () => $getRoot().getChildrenSize() <= 1 && $getRoot().getTextContent() === ''
-
-/** Whether the caret stands where its block begins or ends. */
-function $isAtEdge(isStart: boolean): boolean {
-  const selection = $getSelection()
-  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return false
-  const { offset } = selection.anchor
-  const node = selection.anchor.getNode()
-  const block = [node, ...node.getParents()].find((each) => $isElementNode(each) && !each.isInline()) as ElementNode
-  const edge = isStart ? block.getFirstDescendant() : block.getLastDescendant()
-  return offset === (isStart ? 0 : node.getTextContentSize()) && node.is(edge ?? block)
-}
 
 /** The text of a document and everything that can be done to it, without any of the controls around it. */
 export function createDocumentSurface({ markdown, author, onChange }: SurfaceOptions): DocumentSurface {
@@ -205,7 +187,7 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
 
   const stop = mergeRegister(
     registerRichText(editor),
-    registerHistory(editor, createEmptyHistoryState(), stepPauseMs),
+    registerUndoSteps(editor),
     registerList(editor),
     registerListNumbers(editor),
     registerTripleClick(editor),
@@ -247,25 +229,6 @@ export function createDocumentSurface({ markdown, author, onChange }: SurfaceOpt
     ),
     // The editor would let go of the focus, and the next letters would go nowhere.
     editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, COMMAND_PRIORITY_LOW),
-    // In front of a comment or link no text changes, and the history would take a new line, or one less, for no change.
-    editor.registerCommand(
-      INSERT_PARAGRAPH_COMMAND,
-      () => {
-        $addUpdateTag(HISTORY_PUSH_TAG)
-        return false
-      },
-      COMMAND_PRIORITY_LOW,
-    ),
-    ...[DELETE_CHARACTER_COMMAND, DELETE_WORD_COMMAND, DELETE_LINE_COMMAND].map((command) =>
-      editor.registerCommand(
-        command,
-        (isBackward) => {
-          if ($isAtEdge(isBackward)) $addUpdateTag(HISTORY_PUSH_TAG)
-          return false
-        },
-        COMMAND_PRIORITY_LOW,
-      ),
-    ),
     editor.registerUpdateListener(({ editorState, dirtyElements, dirtyLeaves, tags }) => {
       editorState.read(() => change({ ...$readSelection(), isEmpty: $isEmpty(), ...(!isReadingOn && $readNotes()) }), {
         editor,
