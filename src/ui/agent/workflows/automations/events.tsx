@@ -148,8 +148,9 @@ function EventTriggerForm(props: EventTriggerEditorProps & { free: readonly stri
       inputsLabel="Event inputs (JSON)"
       saveLabel="Save event trigger"
       cancelLabel="Cancel event edit"
-      {...{ draft, change, forget, errors, busy, onCancel }}
-      onSave={(input) => onSave(eventSave(automation, trigger, draft, input))}
+      isNew={!trigger}
+      {...{ automation, draft, change, forget, errors, busy, onSave, onCancel }}
+      changeWith={(input) => eventSave(automation, trigger, draft, input)}
     >
       {trigger ? (
         <Text as="p" breakWords>

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import type { FieldErrors } from '#shared/api-error.ts'
 import { useKeptDraft } from '#ui/base/common/kept-state.ts'
 import { Button } from '#ui/base/kit/button.tsx'
@@ -6,15 +6,7 @@ import { Field } from '#ui/base/kit/field.tsx'
 import { SegmentedControl } from '#ui/base/kit/segmented-control.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
 import type { Automation, AutomationSchedule } from '#ui/state/api/workflow-records.ts'
-import {
-  isSaved,
-  parseJsonObject,
-  scheduleAction,
-  type ScheduleDraft,
-  scheduleDraft,
-  scheduleSave,
-  type TriggerChange,
-} from './change-bodies.ts'
+import { scheduleAction, type ScheduleDraft, scheduleDraft, scheduleSave, type TriggerChange } from './change-bodies.ts'
 import type { ChangeResult } from './control.ts'
 import { fieldError, TextField } from './run-limits.tsx'
 import { TriggerEditor } from './trigger-editor.tsx'
@@ -146,13 +138,6 @@ function ScheduleEditor({ automation, keptBy, schedule, busy, errors, onSave, on
     schedule?.revision,
   )
   const scheduleError = fieldError(errors, 'schedule')
-  /** Its saving was never answered, perhaps before a restart. The next one begins anew. */
-  const forgetSaved = useEffectEvent(() => {
-    const input = parseJsonObject(draft.input, '')
-    const isOld = !schedule && 'value' in input
-    if (isOld && isSaved(automation, scheduleSave(automation, null, draft, input.value))) forget()
-  })
-  useEffect(() => forgetSaved(), [])
   return (
     <TriggerEditor
       label="Edit schedule"
@@ -161,8 +146,9 @@ function ScheduleEditor({ automation, keptBy, schedule, busy, errors, onSave, on
       inputsLabel="Inputs (JSON)"
       saveLabel="Save schedule"
       cancelLabel="Cancel schedule edit"
-      {...{ draft, change, forget, errors, busy, onCancel }}
-      onSave={(input) => onSave(scheduleSave(automation, schedule, draft, input))}
+      isNew={!schedule}
+      {...{ automation, draft, change, forget, errors, busy, onSave, onCancel }}
+      changeWith={(input) => scheduleSave(automation, schedule, draft, input)}
     >
       {!schedule && (
         <TextField

@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { FieldErrors } from '#shared/api-error.ts'
 import type { JsonObject } from '#shared/checks.ts'
 import { Button } from '#ui/base/kit/button.tsx'
 import { Text } from '#ui/base/kit/text.tsx'
-import { parseJsonObject, type RunLimitsDraft } from './change-bodies.ts'
+import type { Automation } from '#ui/state/api/workflow-records.ts'
+import { isSaved, parseJsonObject, type RunLimitsDraft, type TriggerChange } from './change-bodies.ts'
 import type { ChangeResult } from './control.ts'
 import { fieldError, RunLimitsFields } from './run-limits.tsx'
 import { InputsField } from './trigger-parts.tsx'
@@ -20,19 +21,23 @@ export interface TriggerEditorProps {
   inputsLabel: string
   saveLabel: string
   cancelLabel: string
+  automation: Automation
+  isNew: boolean
   draft: RunDraft
   errors: FieldErrors | null
   busy: boolean
   change: (change: Partial<RunDraft>) => void
   forget: () => void
-  onSave: (input: JsonObject) => Promise<ChangeResult>
+  /** What is to be saved, with these inputs. */
+  changeWith: (input: JsonObject) => TriggerChange
+  onSave: (change: TriggerChange) => Promise<ChangeResult>
   onCancel: () => void
   children: ReactNode
 }
 
 /** The form of a trigger. After what is its own comes what each run gets, and how far it may go. */
 export function TriggerEditor(props: TriggerEditorProps) {
-  const { label, title, note, draft, errors, busy, change, forget, onSave, onCancel, children } = props
+  const { label, title, note, draft, errors, busy, change, forget, changeWith, onSave, onCancel, children } = props
   const [inputError, setInputError] = useState<string>()
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
@@ -45,11 +50,17 @@ export function TriggerEditor(props: TriggerEditorProps) {
       })
     }
   }, [])
+  /** Its saving was never answered, perhaps before a restart. The next one begins anew. */
+  const forgetSaved = useEffectEvent(() => {
+    const input = parseJsonObject(draft.input, '')
+    if (props.isNew && 'value' in input && isSaved(props.automation, changeWith(input.value))) forget()
+  })
+  useEffect(() => forgetSaved(), [])
   const save = async () => {
     if (busy) return
     const input = parseJsonObject(draft.input, 'Enter a valid JSON object.')
     setInputError('error' in input ? input.error : undefined)
-    if ('value' in input && (await onSave(input.value)).ok) forget()
+    if ('value' in input && (await onSave(changeWith(input.value))).ok) forget()
   }
   return (
     <form

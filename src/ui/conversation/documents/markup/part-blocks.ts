@@ -6,7 +6,7 @@ import { codeBlock, isCodeBlock } from './code-spans.ts'
  */
 
 /** Stands for the line break of a blank line in such a mark, which is read as a whole. It is white space, as that is. */
-export const heldBlankLine = '\u2029'
+const heldBlankLine = '\u2029'
 /** Ends a line that goes on in the source. */
 const addedLineBreak = '\uFDD1'
 
